@@ -6,7 +6,7 @@ import type { Doc } from '../core/document/doc'
 import { warmEngine } from '../core/document/engine-client'
 import { mustAllow } from '../core/document/permissions'
 import { keyOf } from '../core/document/protection'
-import { isUnsaved } from '../core/document/typing'
+import { isUnsaved, tellSaved } from '../core/document/typing'
 import { newBlank } from '../core/files/blank'
 import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
 import { pdfFileName } from '../core/files/results'
@@ -54,7 +54,7 @@ export async function saveCopy(doc: Doc): Promise<void> {
   })
   if (!path) return
   await writeCopy(doc, path)
-  app.toast(`Saved a copy as ${basename(path)}`, 'ok')
+  tellSaved(doc, `Saved a copy as ${basename(path)}`)
 }
 
 export async function renameFile(doc: Doc): Promise<void> {

@@ -3,7 +3,7 @@
 import { app } from '../core/app'
 import { can, cmd, commandForKey, handleKey, isTextField, keyName, run } from '../core/commands'
 import type { Doc } from '../core/document/doc'
-import { endTyping, tryToEndTyping } from '../core/document/typing'
+import { tryToEndTyping } from '../core/document/typing'
 import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import { ctl } from '../viewer/controller'
@@ -21,8 +21,6 @@ let guarded: KeyboardEvent | null = null
 
 /** Saving leaves the field as it is: typing goes on. Closing asks about what a field refuses. */
 const STAYING = /^(save|close)/
-/** What a field refuses waits there until its document is back. */
-const SWITCHING = /^(next|prev)-doc$/
 /** Besides those for files, these commands work from within every field. */
 const LEAVING = /^(find|next-doc|prev-doc)$/
 
@@ -66,8 +64,8 @@ function guardField(event: KeyboardEvent): void {
   const { doc } = app
   // What is typed on a page belongs to the file. The find bar ends the typing by taking the focus at once.
   void attempt(async () => {
-    if (doc && SWITCHING.test(id)) await tryToEndTyping(doc)
-    else if (doc && id !== 'find' && !STAYING.test(id)) await endTyping(doc)
+    // What can't be stored waits there, and whoever needs it says so.
+    if (doc && id !== 'find' && !STAYING.test(id)) await tryToEndTyping(doc)
     await run(id)
   })
 }

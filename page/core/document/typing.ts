@@ -3,7 +3,7 @@
 // is decided here alone.
 import { noteFault } from '../../../common/faults'
 import { app } from '../app'
-import { cancelled, isQuiet, sentenceOf } from '../errors'
+import { cancelled, isQuiet, Refusal, sentenceOf } from '../errors'
 import { signal } from '../hook'
 import type { Doc } from './doc'
 import { withCopy } from './doc-copy'
@@ -33,6 +33,8 @@ interface Kept {
   /** The texts that only the document's file and its recovery copy have. */
   saved?: unknown
   copied?: unknown
+  /** Why the file that was taken last lacks what was typed, and that text if the document has refused it. */
+  leftOut?: { failure: unknown; text?: unknown }
   /** What is on its way into the document. */
   storing?: { text: unknown; done: Promise<void> }
   /** The field has closed; this ends when its text is stored. */
@@ -144,10 +146,32 @@ function forget(typing: Typing, { stored, saved = stored, copied = stored }: Kep
   if (copied !== stored) typingGivenUp(doc)
 }
 
-/** Writes what is being typed into the document, for a save. Typing can go on. */
+/**
+ * Writes what is being typed into the document, for a save. Typing can go on. What can't be written stays in its
+ * field and keeps nothing else from being saved: `tellSaved` says so.
+ */
 export async function storeTyping(doc: Doc): Promise<void> {
-  for (const [typing] of openIn(doc)) if (!typing.closesWhenWritten) await storeField(typing)
+  for (const [typing, kept] of openIn(doc)) {
+    kept.leftOut = undefined
+    if (typing.closesWhenWritten) continue
+    // Whoever has begun to store it shows its failure.
+    await kept.storing?.done.catch(() => {})
+    if (refusalIn(typing, kept)) continue
+    const text = typing.text()
+    try {
+      await storeField(typing)
+    } catch (failure) {
+      // Somebody has called the save off.
+      if (isQuiet(failure)) throw failure
+      noteFault(failure)
+      kept.leftOut = { failure, text }
+    }
+  }
 }
+
+/** Why the field refuses what was typed into it. */
+const refusalIn = (typing: Typing, { stored }: Kept): string | undefined =>
+  typing.text() === stored ? undefined : typing.refusal?.(typing.text())
 
 /** Leaves the document's fields, so that their text is in what follows. Fails when one of them refuses it. */
 export async function endTyping(doc: Doc): Promise<void> {
@@ -164,8 +188,8 @@ export async function endTyping(doc: Doc): Promise<void> {
  */
 export async function tryToEndTyping(doc: Doc): Promise<Map<Typing, string>> {
   const failed = new Map<Typing, string>()
-  for (const [typing] of pendingIn(doc)) {
-    const reason = typing.refusal?.(typing.text())
+  for (const [typing, kept] of openIn(doc)) {
+    const reason = refusalIn(typing, kept)
     if (reason) failed.set(typing, reason)
   }
   for (const [typing] of openIn(doc)) {
@@ -174,10 +198,24 @@ export async function tryToEndTyping(doc: Doc): Promise<Map<Typing, string>> {
       await storeField(typing)
       await typing.leave()
     } catch (failure) {
+      noteFault(failure)
       failed.set(typing, isQuiet(failure) ? '' : sentenceOf(failure))
     }
   }
   return failed
+}
+
+/** What becomes of text that can't be stored when its document closes or leaves the window. */
+export function lossOf(unstored: Map<Typing, string>): string {
+  const reasons = [...new Set(unstored.values())].join(' ')
+  return `What you typed last can't be saved and will be lost. ${reasons}`.trim()
+}
+
+/** As `endTyping`, for something that is made of the document: says what that goes without. */
+export async function endWhatCanBe(doc: Doc): Promise<void> {
+  const reasons = new Set((await tryToEndTyping(doc)).values())
+  const text = "What you typed last is left out, because it can't be stored."
+  if (reasons.size) app.toast(`${text} ${[...reasons].join(' ')}`.trim(), 'error')
 }
 
 /** A document's file with what is being typed, and the texts that the document itself doesn't have. */
@@ -191,7 +229,7 @@ type Typed = FileWithTyping['typed']
 /** `write` adds the texts to a copy of the document, which nothing else may change meanwhile. */
 async function fileWithTyping(
   doc: Doc,
-  write: (copy: Doc, typed: Typed) => Promise<void>,
+  write: (copy: Doc, typed: Typed) => Promise<unknown>,
   date?: Date
 ): Promise<FileWithTyping> {
   const typed: Typed = new Map(pendingIn(doc).map(([typing]) => [typing, typing.text()]))
@@ -205,15 +243,27 @@ async function fileWithTyping(
 /** The document's file after `storeTyping`. What would cost signatures is asked first. */
 export const fileToSave = (doc: Doc, date?: Date): Promise<FileWithTyping> => {
   const write = async (copy: Doc, typed: Typed) => {
-    for (const [typing, text] of typed) await typing.write(copy, text)
-    if (!(await mayLoseSignatures(doc, copy))) throw cancelled('Not saved: the file is signed.')
+    for (const [typing, text] of typed) {
+      const kept = open.get(typing)
+      const reason = typing.refusal?.(text)
+      if (reason && kept) kept.leftOut = { failure: new Refusal(reason) }
+      // What the document has just refused is nothing for its file either.
+      if (reason || kept?.leftOut?.text === text) typed.delete(typing)
+    }
+    for (const [typing, failure] of await writeWhatCanBe(copy, typed)) {
+      const kept = open.get(typing)
+      if (kept) kept.leftOut = { failure }
+    }
+    if (typed.size && !(await mayLoseSignatures(doc, copy)))
+      throw cancelled('Not saved: the file is signed.')
   }
   return fileWithTyping(doc, write, date)
 }
 
-/** Text that can't be set, such as letters that no font has, mustn't cost the other fields theirs. */
-async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<void> {
+/** Text that can't be set, such as letters that no font has, mustn't cost the other fields theirs. Answers why. */
+async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<Map<Typing, unknown>> {
   const { engine, id } = copy
+  const failures = new Map<Typing, unknown>()
   for (const [typing, text] of typed) {
     const before = await engine.call('snapshot', id)
     try {
@@ -222,8 +272,10 @@ async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<void> {
       noteFault(failure)
       await engine.call('restore', id, before)
       typed.delete(typing)
+      failures.set(typing, failure)
     }
   }
+  return failures
 }
 
 /** The document's file as if the fields had been left now. */
@@ -233,6 +285,19 @@ export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
     return { bytes: await doc.saveBytes().catch(whatThereIs), typed: new Map() }
   })
+
+/** Says that a file was written, and why it lacks what was typed last, if it does. That stays where it is. */
+export function tellSaved(doc: Doc, done: string): void {
+  const left = openIn(doc).filter(([, { leftOut }]) => leftOut)
+  if (!left.length) app.toast(done, 'ok', undefined, 2500)
+  for (const [typing, { leftOut }] of left) {
+    const { failure } = leftOut!
+    const without = `${done} without what you typed last.`
+    if (failure instanceof Refusal) app.toast(`${without} ${failure.message}`, 'error')
+    else app.error(failure, without)
+    typing.show?.()
+  }
+}
 
 /** The file is on the disk now, in the document's own place. */
 export function typingSaved(doc: Doc, typed: FileWithTyping['typed']): void {

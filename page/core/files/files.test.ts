@@ -10,7 +10,7 @@ import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
-import { dropTyping, openTyping, storeField, type Typing } from '../document/typing'
+import { dropTyping, isUnsaved, openTyping, storeField, type Typing } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow } from './files'
 import { openMovedDoc } from './moving'
@@ -540,6 +540,66 @@ test('a copy of what is being typed leaves the document as it was', async () => 
   dropTyping(typing)
   while (recoveryFiles().length) await new Promise(setImmediate)
 })
+
+/** How a text may be impossible to store, and what the notice says of it. */
+const UNSTORABLE: Record<string, [typing: Partial<Typing<string>>, reason: string]> = {
+  'a field refuses': [{ refusal: () => 'Type a number.' }, 'Type a number.'],
+  'a field cannot write': [{}, 'No font on this computer can write it.'],
+  'a paragraph cannot take': [{ closesWhenWritten: true }, 'No font on this computer can write it.']
+}
+
+for (const [name, [kind, reason]] of Object.entries(UNSTORABLE))
+  test(`what ${name} keeps nothing else from being saved`, async () => {
+    if (!kind.refusal) host.expectError(/Saved a\.pdf without what you typed last/)
+    const doc = await open('/docs/a.pdf')
+    let text = ''
+    const typing: Typing<string> = {
+      doc,
+      text: () => text,
+      async write(into) {
+        // A change of the document itself leaves nothing when it fails.
+        if (into !== doc) await into.addAnnot(0, note('half done'))
+        throw new Error(reason)
+      },
+      leave() {},
+      giveUp: () => dropTyping(typing),
+      ...kind
+    }
+    let other = ''
+    const sound: Typing<string> = {
+      ...typing,
+      refusal: undefined,
+      text: () => other,
+      write: (into, contents) => into.addAnnot(0, note(contents))
+    }
+    openTyping(typing)
+    openTyping(sound)
+    const saved = async () => {
+      const copy = new Doc()
+      await copy.open(host.files.get('/docs/a.pdf')!)
+      return notes(copy)
+    }
+    await doc.addAnnot(0, note('first'))
+    ;[text, other] = ['unset', 'second']
+    assert.equal(await saveDoc(doc), true)
+    assert.equal(notice(), `Saved a.pdf without what you typed last. ${reason}`)
+    assert.deepEqual(await saved(), ['first', 'second'])
+    assert.deepEqual([text, isUnsaved(doc)], ['unset', true])
+
+    // Typing goes on, and whoever closes the document is asked.
+    text = 'unset still'
+    const asked = answer(2)
+    assert.equal(await app.closeDoc(doc), false)
+    assert.equal(asked.length, 1)
+    // Once it can be stored, it is.
+    typing.refusal = undefined
+    typing.write = (into, contents) => into.addAnnot(0, note(contents))
+    app.toasts = []
+    assert.equal(await saveDoc(doc), true)
+    assert.equal(notice(), 'Saved a.pdf')
+    assert.deepEqual(await saved(), ['first', 'second', 'unset still'])
+    assert.equal(isUnsaved(doc), false)
+  })
 
 test('a save that has begun before an editor has ended leaves nothing unsaved', async () => {
   const doc = await open('/docs/a.pdf')

@@ -5,7 +5,7 @@ import { app } from '../app'
 import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import type { FileKey } from '../document/protection'
-import { endTyping, isUnsaved, tryToEndTyping } from '../document/typing'
+import { endTyping, isUnsaved, lossOf, tryToEndTyping } from '../document/typing'
 import { cancelled, isQuiet } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
@@ -311,8 +311,7 @@ async function mayClose(
 ): Promise<boolean> {
   const before = app.doc
   if (doc !== before) app.setActive(app.docs.indexOf(doc))
-  const reasons = [...new Set(unstored.values())].join(' ')
-  const lost = `What you typed last can't be saved and will be lost. ${reasons}`.trim()
+  const lost = lossOf(unstored)
   if (!isChanged) return app.confirm(`Close ${doc.name}?`, lost, 'Close', 'Cancel', true)
   const question = `Do you want to save the changes you made to ${doc.name}?`
   const choice = await app.ask(

@@ -1,7 +1,7 @@
 // Handing a document to the user's mail program.
 import { app } from '../app'
 import type { Doc } from '../document/doc'
-import { endTyping } from '../document/typing'
+import { endWhatCanBe } from '../document/typing'
 import { Refusal, sentenceOf } from '../errors'
 import { basename, dirname, joinPath } from '../util'
 import { velm } from '../velm'
@@ -18,7 +18,7 @@ interface Message {
 /** Answers the way the mail went: "mailto" can't carry the file, so the user attaches it. */
 export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: string }> {
   const { to = '', subject = doc.name, body = '' } = message
-  await endTyping(doc)
+  await endWhatCanBe(doc)
   const file = doc.path && !doc.dirty ? doc.path : await copyForMail(doc)
   const place = `${basename(file)} is in the folder ${dirname(file)}`
   const answer = await velm.email({ to, subject, body, file }).catch(failure => {

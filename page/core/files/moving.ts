@@ -4,7 +4,7 @@ import type { MovedDocument } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import type { CertLock } from '../document/protection'
-import { endTyping } from '../document/typing'
+import { lossOf, tryToEndTyping } from '../document/typing'
 import { calledOffBy, type Job, runJob } from '../job'
 import { fileBytes } from '../util'
 import { velm } from '../velm'
@@ -23,7 +23,13 @@ const openChannel = () => new BroadcastChannel('moved documents')
 
 /** `at` is the screen point where the document's tab was dropped. */
 export async function moveToNewWindow(doc: Doc, at?: { x: number; y: number }): Promise<void> {
-  await endTyping(doc)
+  const unstored = await tryToEndTyping(doc)
+  if (
+    unstored.size &&
+    !(await app.confirm(`Move ${doc.name}?`, lossOf(unstored), 'Move', 'Cancel', true))
+  )
+    return
+  for (const typing of unstored.keys()) await typing.giveUp()
   const hasMoved = await runJob(`Moving ${doc.name} to a new window`, async job => {
     // What was typed last is on its way into the document.
     await doc.inTurn(async () => {})

@@ -6,7 +6,7 @@ import type { Doc } from '../document/doc'
 import { stepTaken } from '../document/doc-changes'
 import { EngineError } from '../document/engine-client'
 import { hidesMore } from '../document/protection'
-import { endTyping, isUnsaved, storeTyping, typingSaved } from '../document/typing'
+import { endWhatCanBe, isUnsaved, storeTyping, tellSaved, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import { droppedBy, runBeside, runJob } from '../job'
@@ -152,7 +152,7 @@ async function saveTo(
     await writeDoc(doc, path, taken, date, found, signal)
     if (path !== oldPath) await addToRecent(doc)
     app.dropSaveNotices(doc.id)
-    app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
+    tellSaved(doc, `Saved ${basename(path)}`)
     return hidesMore((await taken).protection, told) ? 'hiding' : 'saved'
   } finally {
     taken.then(
@@ -273,7 +273,7 @@ export async function writeCopy(
 ): Promise<void> {
   await mustBeFree(path)
   if (rewrite) {
-    await endTyping(doc)
+    await endWhatCanBe(doc)
     await velm.writeFile(path, await sealed(doc, await doc.inTurn(rewrite), true))
     return
   }

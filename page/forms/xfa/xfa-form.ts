@@ -116,8 +116,7 @@ export class XfaForm implements XfaState {
   /** The field that refuses its text gets back the answer that it had before. */
   giveUpRefused(): void {
     if (!this.refusal) return
-    const { control, before } = this.#draft!
-    this.#typed.set(this.fieldOf(control)!.dataId, before)
+    const { control } = this.#draft!
     this.endDraft()
     this.showAnswers([control])
   }
@@ -178,8 +177,7 @@ export class XfaForm implements XfaState {
       const error = 'error' in read ? read.error : undefined
       const before = this.#draft?.control === control ? this.#draft.before : this.answerTo(field)
       this.#draft = { control, text: control.value, before, error }
-      // A recovery copy has even what the field refuses.
-      if ('raw' in read) answer = read.raw
+      answer = 'raw' in read ? read.raw : before
     }
     this.#typed.set(field.dataId, answer)
     const { dirty } = this.doc
@@ -189,16 +187,19 @@ export class XfaForm implements XfaState {
     if (!dirty) this.doc.touch()
   }
 
-  async sync(): Promise<void> {
+  /** Only a copy of the document gets what its field refuses. */
+  async sync(into = this.doc): Promise<void> {
     if (!xfaOf(this.doc)) return
+    const refused = into !== this.doc && this.refusal ? this.#draft : null
+    const refusing = refused && this.fieldOf(refused.control)?.dataId
     const answers = Array.from(this.fields.values(), (field): XfaAnswer => {
       const { path, dataId } = field
       const format = this.stored.get(path)?.format
-      const answer = this.answerTo(field)
+      const answer = dataId === refusing ? refused!.text : this.answerTo(field)
       const value = format ? answerInData(format, answer) : answer
       return { path, value, touched: this.#typed.has(dataId) }
     })
-    await this.doc.engine.call('setXfaAnswers', this.doc.id, answers)
+    await into.engine.call('setXfaAnswers', into.id, answers)
   }
 
   release(): void {

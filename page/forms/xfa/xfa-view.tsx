@@ -74,7 +74,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       doc,
       text: () => form.refusal,
       refusal: reason => reason,
-      write: async () => {},
+      write: into => form.sync(into),
       leave: () => view.current?.querySelector<HTMLElement>(':focus')?.blur(),
       giveUp: () => form.giveUpRefused()
     }

@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { buildsOwnPages, shownXfa } from '../../core/document/file-pages'
-import { endTyping } from '../../core/document/typing'
+import { endWhatCanBe } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
 
 registerDialog(
@@ -19,7 +19,7 @@ async function print(): Promise<void> {
   const { doc } = app
   if (!doc) return
   // What is being typed belongs on the paper, and so does a change that is under way.
-  await endTyping(doc)
+  await endWhatCanBe(doc)
   await doc.inTurn(async () => {})
   // Until the form's pages are built, the file has only a "Please wait" to print.
   if (buildsOwnPages(doc) && !doc.xfa)
