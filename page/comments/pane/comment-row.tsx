@@ -6,7 +6,7 @@ import { run } from '../../core/commands'
 import { Button, Icon, type MenuItem } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
-import { leaveTyping } from '../../core/document/typing'
+import { finishTyping } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fmtDate } from '../../core/util'
@@ -193,10 +193,7 @@ export function CommentRow(props: RowProps) {
 
 function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: () => void }) {
   const { field, typing } = useCommentTyping<HTMLTextAreaElement>(doc, comment)
-  const finish = () => {
-    void attempt(() => leaveTyping(typing.current!))
-    done()
-  }
+  const finish = () => void finishTyping(typing.current!, done)
   useLayoutEffect(() => {
     const area = field.current!
     area.focus()

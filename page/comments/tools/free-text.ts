@@ -2,7 +2,7 @@
 import { numberedFont } from '../../../common/standard-fonts'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { dropTyping, leaveTyping, type Typing } from '../../core/document/typing'
+import { dropTyping, finishTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { cssFamily, type ScreenFont } from '../../edit/blocks/standard-fonts'
 
@@ -40,14 +40,16 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
 /** Ends the editing: stores what was typed, or removes a new box without text. */
 export async function finishFreeText(typing: Typing<string>): Promise<void> {
   const edited = ftEdit
-  ftEdit = null
   const { doc } = typing
-  if (!edited || doc.closed) return
+  const close = () => {
+    if (ftEdit === edited) ftEdit = null
+    doc.touch()
+  }
+  if (!edited || doc.closed) return close()
   const { page, a, isNew } = edited
-  await attempt(async () => {
-    if (!isNew || typing.text().trim()) return leaveTyping(typing)
-    dropTyping(typing)
-    await doc.deleteAnnots(page, [a], 'Remove empty text box')
-  })
+  if (!isNew || typing.text().trim()) return finishTyping(typing, close)
+  close()
+  dropTyping(typing)
+  await attempt(() => doc.deleteAnnots(page, [a], 'Remove empty text box'))
   doc.touch()
 }

@@ -6,6 +6,7 @@ import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { goOnTyping } from '../../core/document/type-ahead'
 import { storeField } from '../../core/document/typing'
+import { isQuiet } from '../../core/errors'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
 import { isTextLocked } from '../../viewer/tools/comment-picking'
@@ -42,7 +43,8 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
 
   const save = () =>
     void storeField(typing.current!).catch(error => {
-      showStored()
+      // Somebody has declined the change. What can't be stored stays.
+      if (isQuiet(error)) showStored()
       app.error(error)
     })
   const close = () => {

@@ -33,8 +33,8 @@ interface Kept {
   /** The texts that only the document's file and its recovery copy have. */
   saved?: unknown
   copied?: unknown
-  /** Why the file that was taken last lacks what was typed, and that text if the document has refused it. */
-  leftOut?: { failure: unknown; text?: unknown }
+  /** The text that couldn't be stored or saved last, and why. */
+  failed?: { text: unknown; failure: unknown }
   /** What is on its way into the document. */
   storing?: { text: unknown; done: Promise<void> }
   /** The field has closed; this ends when its text is stored. */
@@ -58,6 +58,12 @@ export function isPending(typing: Typing): boolean {
 
 const pendingIn = (doc: Doc) =>
   openIn(doc).filter(([typing, { stored }]) => typing.text() !== stored)
+
+/** Whether the document couldn't take what stands in the field. */
+export function isUnstorable(typing: Typing): boolean {
+  const failed = open.get(typing)?.failed
+  return !!failed && failed.text === typing.text()
+}
 
 export const isTyping = (doc: Doc): boolean => pendingIn(doc).length > 0
 
@@ -86,8 +92,7 @@ export async function storeField(typing: Typing): Promise<void> {
   const text = typing.text()
   while (kept.storing) {
     const { storing } = kept
-    // Whoever began it shows its failure.
-    if (storing.text === text) return storing.done.catch(() => Promise.reject(cancelled()))
+    if (storing.text === text) return storing.done
     await storing.done.catch(() => {})
   }
   if (text === kept.stored || doc.closed) return
@@ -106,8 +111,11 @@ export async function storeField(typing: Typing): Promise<void> {
       // Unless another change came in between.
       if (isInFile && doc.edits === edits + 1) doc.dirty = false
       // Nothing was given up, and a save may already have taken the document with this text.
-      kept.saved = kept.copied = undefined
+      kept.saved = kept.copied = kept.failed = undefined
       if (typing.closesWhenWritten) forget(typing, kept)
+    } catch (failure) {
+      kept.failed = { text, failure }
+      throw failure
     } finally {
       kept.storing = undefined
     }
@@ -115,6 +123,18 @@ export async function storeField(typing: Typing): Promise<void> {
   const done = write()
   kept.storing = { text, done }
   await done
+}
+
+/** For a field that is done: it closes once its text is stored, and stays open with one that can't be. */
+export async function finishTyping(typing: Typing, close: () => unknown): Promise<void> {
+  try {
+    await storeField(typing)
+  } catch (failure) {
+    app.error(failure)
+    // Somebody has declined the change.
+    if (!isQuiet(failure)) return
+  }
+  close()
 }
 
 /** For a field that closes: stores what stands in it. */
@@ -152,20 +172,13 @@ function forget(typing: Typing, { stored, saved = stored, copied = stored }: Kep
  */
 export async function storeTyping(doc: Doc): Promise<void> {
   for (const [typing, kept] of openIn(doc)) {
-    kept.leftOut = undefined
-    if (typing.closesWhenWritten) continue
-    // Whoever has begun to store it shows its failure.
-    await kept.storing?.done.catch(() => {})
-    if (refusalIn(typing, kept)) continue
-    const text = typing.text()
-    try {
-      await storeField(typing)
-    } catch (failure) {
+    kept.failed = undefined
+    if (typing.closesWhenWritten || refusalIn(typing, kept)) continue
+    await storeField(typing).catch(failure => {
       // Somebody has called the save off.
       if (isQuiet(failure)) throw failure
       noteFault(failure)
-      kept.leftOut = { failure, text }
-    }
+    })
   }
 }
 
@@ -229,7 +242,7 @@ type Typed = FileWithTyping['typed']
 /** `write` adds the texts to a copy of the document, which nothing else may change meanwhile. */
 async function fileWithTyping(
   doc: Doc,
-  write: (copy: Doc, typed: Typed) => Promise<unknown>,
+  write: (copy: Doc, typed: Typed) => Promise<void>,
   date?: Date
 ): Promise<FileWithTyping> {
   const typed: Typed = new Map(pendingIn(doc).map(([typing]) => [typing, typing.text()]))
@@ -243,27 +256,32 @@ async function fileWithTyping(
 /** The document's file after `storeTyping`. What would cost signatures is asked first. */
 export const fileToSave = (doc: Doc, date?: Date): Promise<FileWithTyping> => {
   const write = async (copy: Doc, typed: Typed) => {
+    const fail = (typing: Typing, text: unknown, failure: unknown) => {
+      const kept = open.get(typing)
+      if (kept) kept.failed = { text, failure }
+      typed.delete(typing)
+    }
     for (const [typing, text] of typed) {
-      const kept = open.get(typing)
       const reason = typing.refusal?.(text)
-      if (reason && kept) kept.leftOut = { failure: new Refusal(reason) }
-      // What the document has just refused is nothing for its file either.
-      if (reason || kept?.leftOut?.text === text) typed.delete(typing)
+      if (reason) fail(typing, text, new Refusal(reason))
+      // What the document has just refused is nothing for its file either. An editor's text was never offered to it.
+      else if (!typing.closesWhenWritten && open.get(typing)?.failed?.text === text)
+        typed.delete(typing)
     }
-    for (const [typing, failure] of await writeWhatCanBe(copy, typed)) {
-      const kept = open.get(typing)
-      if (kept) kept.leftOut = { failure }
-    }
+    await writeWhatCanBe(copy, typed, fail)
     if (typed.size && !(await mayLoseSignatures(doc, copy)))
       throw cancelled('Not saved: the file is signed.')
   }
   return fileWithTyping(doc, write, date)
 }
 
-/** Text that can't be set, such as letters that no font has, mustn't cost the other fields theirs. Answers why. */
-async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<Map<Typing, unknown>> {
+/** Text that can't be set, such as letters that no font has, mustn't cost the other fields theirs. */
+async function writeWhatCanBe(
+  copy: Doc,
+  typed: Typed,
+  fail: (typing: Typing, text: unknown, failure: unknown) => void = typing => typed.delete(typing)
+): Promise<void> {
   const { engine, id } = copy
-  const failures = new Map<Typing, unknown>()
   for (const [typing, text] of typed) {
     const before = await engine.call('snapshot', id)
     try {
@@ -271,16 +289,14 @@ async function writeWhatCanBe(copy: Doc, typed: Typed): Promise<Map<Typing, unkn
     } catch (failure) {
       noteFault(failure)
       await engine.call('restore', id, before)
-      typed.delete(typing)
-      failures.set(typing, failure)
+      fail(typing, text, failure)
     }
   }
-  return failures
 }
 
 /** The document's file as if the fields had been left now. */
 export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
-  fileWithTyping(doc, writeWhatCanBe).catch(async failure => {
+  fileWithTyping(doc, (copy, typed) => writeWhatCanBe(copy, typed)).catch(async failure => {
     noteFault(failure)
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
     return { bytes: await doc.saveBytes().catch(whatThereIs), typed: new Map() }
@@ -288,10 +304,10 @@ export const fileToRecover = (doc: Doc): Promise<FileWithTyping> =>
 
 /** Says that a file was written, and why it lacks what was typed last, if it does. That stays where it is. */
 export function tellSaved(doc: Doc, done: string): void {
-  const left = openIn(doc).filter(([, { leftOut }]) => leftOut)
+  const left = openIn(doc).filter(([, { failed }]) => failed)
   if (!left.length) app.toast(done, 'ok', undefined, 2500)
-  for (const [typing, { leftOut }] of left) {
-    const { failure } = leftOut!
+  for (const [typing, { failed }] of left) {
+    const { failure } = failed!
     const without = `${done} without what you typed last.`
     if (failure instanceof Refusal) app.toast(`${without} ${failure.message}`, 'error')
     else app.error(failure, without)

@@ -242,7 +242,8 @@ async function reopen(edit: TextEdit): Promise<void> {
   if (app.doc !== edit.doc) app.setActive(app.docs.indexOf(edit.doc))
   if (!TOOLS.get(app.ui.tool)?.bar) setTool(edit.block ? 'edit' : 'add-text')
   await showBlock(edit, false)
-  refocus(edit)
+  // A dialog that has opened meanwhile keeps the keys.
+  if (!app.dialogs.length) refocus(edit)
 }
 
 async function rewordTurned(doc: Doc, page: number, block: ContentBlock): Promise<void> {

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { stopTypingAhead } from '../../core/document/type-ahead'
+import { isUnstorable } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { ctl } from '../../viewer/controller'
 import { screenMetrics } from '../blocks/standard-fonts'
@@ -184,7 +185,9 @@ function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
   const commitIfLeft = () => {
     const isAway = !document.activeElement?.closest(COMPANIONS) && !app.menu
     const isPicking = document.querySelector('.color-popover')
-    if (!signal.aborted && editState.editing === edit && isAway && !isPicking)
+    // The question may be about this text.
+    const isAsked = app.dialogs.length > 0 && isUnstorable(edit.typing!)
+    if (!signal.aborted && editState.editing === edit && isAway && !isPicking && !isAsked)
       void attempt(commitEdit)
   }
   // The press that opened the editor may still move the focus.

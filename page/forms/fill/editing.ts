@@ -10,11 +10,13 @@ import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import {
   dropTyping,
   endTyping,
+  isUnstorable,
   leaveTyping,
   openTyping,
   type Typing,
   tellRefusal
 } from '../../core/document/typing'
+import { isQuiet } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { fromE } from '../../core/util'
 import { pictureVersion } from '../../viewer/drawing/pictures'
@@ -128,8 +130,7 @@ export function leaveEditor(doc: Doc): void {
   const edit = formEdit.open.get(doc)
   if (!edit || commitEdit(doc)) return
   closeEditor(doc)
-  const { typed, widget } = edit
-  app.toast(`${labelOf(widget)} keeps the answer that it had, without “${typed}”.`, 'error')
+  tellLost(edit)
 }
 
 const isOpen = (edit: FieldEdit): boolean => formEdit.open.get(edit.doc) === edit
@@ -162,7 +163,7 @@ function refusalOf(edit: FieldEdit): string | undefined {
 }
 
 export const isRefused = (edit: FieldEdit): boolean =>
-  edit.typed !== undefined && refusalOf(edit) !== undefined
+  edit.typed !== undefined && (refusalOf(edit) !== undefined || isUnstorable(edit.typing!))
 
 /** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
 export function commitEdit(doc: Doc): boolean {
@@ -176,10 +177,32 @@ export function commitEdit(doc: Doc): boolean {
     }
     edit.stored = answer.raw
     formEdit.settling.add(edit)
-    void attempt(() => leaveTyping(edit.typing!), FILL_FAILED).then(() => settle(edit))
+    void leaveTyping(edit.typing!).then(
+      () => settle(edit),
+      failure => takeBack(edit, failure)
+    )
   }
   closeEditor(doc)
   return true
+}
+
+/** An answer that can't be stored goes on in its field, unless somebody types in another one by now. */
+function takeBack(edit: FieldEdit, failure: unknown): void {
+  const { doc, typed } = edit
+  formEdit.settling.delete(edit)
+  app.error(failure, FILL_FAILED)
+  if (isQuiet(failure) || doc.closed) changed()
+  else if (formEdit.open.has(doc)) tellLost(edit)
+  else {
+    edit.typed = undefined
+    openEditor(edit)
+    setTyped(edit, typed!)
+  }
+}
+
+function tellLost({ widget, typed }: FieldEdit): void {
+  app.toast(`${labelOf(widget)} keeps the answer that it had, without “${typed}”.`, 'error')
+  changed()
 }
 
 /** A copy of the document gets even what the field refuses. */

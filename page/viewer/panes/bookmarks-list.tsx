@@ -5,7 +5,13 @@ import { app } from '../../core/app'
 import type { MenuItem } from '../../core/controls'
 import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
-import { dropTyping, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
+import {
+  dropTyping,
+  finishTyping,
+  leaveTyping,
+  openTyping,
+  type Typing
+} from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { followLink } from '../overlay/links'
 import { type DropMode, move, targetAt } from './bookmark-tree'
@@ -277,11 +283,12 @@ function TitleField({ doc, outline, node, onEnd }: TitleFieldProps) {
       ref={field}
       // Looking something up in another window doesn't end the typing.
       onBlur={({ currentTarget }) => {
-        if (document.activeElement !== currentTarget) end(keep)
+        if (document.activeElement !== currentTarget) void finishTyping(typing.current!, onEnd)
       }}
       onKeyDown={event => {
         event.stopPropagation()
         if (event.isComposing) return
+        // At once: the next key is for the tree.
         if (event.key === 'Enter') end(keep)
         else if (event.key === 'Escape') giveUp()
       }}

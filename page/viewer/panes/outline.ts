@@ -56,6 +56,17 @@ export class Outline {
 
   /** Changes the tree in place and writes it. The next click already meets the changed one. */
   async change(label: string, edit: (tree: BookmarkNode[]) => unknown): Promise<boolean> {
+    try {
+      return await this.#write(label, edit)
+    } catch (failure) {
+      app.error(failure)
+      this.#read = undefined
+      await this.refresh()
+      return false
+    }
+  }
+
+  async #write(label: string, edit: (tree: BookmarkNode[]) => unknown): Promise<boolean> {
     const { doc, tree } = this
     if (!tree || edit(tree) === false) return false
     const wanted = structuredClone(tree)
@@ -64,17 +75,12 @@ export class Outline {
     try {
       const write = () => doc.engine.call('setBookmarks', doc.id, wanted)
       await doc.change(label, write, [], 'assemble')
+    } finally {
       this.#saving--
-      // The document has this very tree now.
-      this.#read = this.#state
-      return true
-    } catch (failure) {
-      app.error(failure)
-      this.#saving--
-      this.#read = undefined
-      await this.refresh()
-      return false
     }
+    // The document has this very tree now.
+    this.#read = this.#state
+    return true
   }
 
   /** In the document, or in a copy of it, which nobody sees. */
@@ -85,8 +91,15 @@ export class Outline {
       const wanted = structuredClone(this.tree!)
       node.title = before
       await into.engine.call('setBookmarks', into.id, wanted)
-    } else if (!(await this.change('Rename bookmark', () => void (node.title = title))))
-      throw cancelled()
+      return
+    }
+    try {
+      const isWritten = await this.#write('Rename bookmark', () => void (node.title = title))
+      if (!isWritten) throw cancelled()
+    } catch (failure) {
+      node.title = before
+      throw failure
+    }
   }
 }
 
