@@ -1,11 +1,11 @@
 // Accounts have the currency's sign, and often the minus, at the left edge of a cell, apart from the amount. Here each
 // comes back to the amount at its right, before anybody takes it for a column, or for the end of the figure before it.
 import { CURRENCY } from '../currencies'
-import { rightOf } from '../rects'
+import { bottomOf, type Rect, rightOf } from '../rects'
 import { withWords } from './jumps'
-import { phrasesByLine, wordsAcross } from './lines'
-import type { Phrase, Word } from './source-types'
-import { isAmount, overlap } from './table-columns'
+import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
+import type { PageSource, Phrase, Word } from './source-types'
+import { columnAt, isAmount, overlap, type Stretch } from './table-columns'
 
 const STROKE = /^[-−–]$/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
@@ -14,6 +14,8 @@ const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 const SPACE = 0.25
 /** In ems: wider is no space between a figure and its currency, and none between two words. */
 const [WIDEST_SPACE, APART] = [0.4, 0.6]
+/** In ems: the lines of a heading are closer. */
+const WRAPPED = 1.4
 
 interface Sign {
   /** Its line. */
@@ -21,6 +23,8 @@ interface Sign {
   word: Word
   before?: Word
   amount: Word
+  /** The place of the whole amount, which may have several words: "60 603,11". */
+  figure: Stretch
 }
 
 const isStroke = ({ text }: Word) => STROKE.test(text)
@@ -37,7 +41,7 @@ function isBehind(words: Word[]): boolean {
 }
 
 /** The phrases of a page, each sign with its amount. */
-export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
+export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   if (!phrases.some(({ words }) => words.some(maySign))) return phrases
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
@@ -47,18 +51,20 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
       const amount = words[i + 1]
       if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
       const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
-      return isNext ? [{ at, word, amount, before: words[i - 1] }] : []
+      const isOther = word.tag?.cell !== amount.tag?.cell || isParted(word, amount, rules)
+      if (!isNext || isOther) return []
+      let end = i + 1
+      while (words[end + 1] && goesOn(words[end], words[end + 1])) end++
+      const figure = { x: amount.x, w: rightOf(words[end]) - amount.x }
+      return [{ at, word, amount, figure, before: words[i - 1] }]
     })
   )
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
-    if (isStroke(word)) {
-      const isFree = !before || isApart(before, word) || isCurrency(before)
-      return isApart(word, amount)
-        ? (isFree || isBetween) && isAtEdge(sign, lines)
-        : isFree && !isNone(sign, lines)
-    }
+    const isFree = !before || isApart(before, word) || isCurrency(before)
+    if (isStroke(word) && (!(isFree || isBetween) || isInOwnColumn(sign, lines))) return false
+    if (isStroke(word) && !isApart(word, amount)) return isFree && !isNone(sign, lines)
     return (isBetween || isApart(word, amount)) && isAtEdge(sign, lines)
   }
   const far = signs.filter(isFar)
@@ -88,42 +94,91 @@ export function withSignsAtAmounts(phrases: Phrase[]): Phrase[] {
 const endsFigure = (one: Word, words: Word[]) =>
   isAmount(one) || (isCurrency(one) && isBehind(words))
 
-const over = (words: Word[], place: Word) => words.filter(one => overlap(one, place) > 0)
+/** Whether an amount has more digits behind a space, or its currency. */
+const goesOn = (word: Word, next: Word) =>
+  isOneNumber(word, next) || (isCurrency(next) && !isApart(word, next, WIDEST_SPACE))
+
+const over = (words: Word[], place: Stretch) => words.filter(one => overlap(one, place) > 0)
 const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
 /** The lines between the headings above and below an amount. */
-function rowsAround({ at, amount }: Sign, lines: Word[][]): Word[][] {
-  const isHead = (words: Word[]) => over(words, amount).some(isName)
+const rowsAround = (sign: Sign, lines: Word[][]) => tableAround(sign, lines).rows
+
+function tableAround({ at, figure }: Sign, lines: Word[][]) {
+  const isYear = ({ text }: Word) => /(?:^|\D)(?:19|20)\d\d$/.test(text)
+  const isHead = (words: Word[]) => {
+    const own = over(words, figure)
+    return own.some(isName) || (own.some(isYear) && !words.some(isAmount))
+  }
   const below = lines.slice(at).findIndex(isHead)
   const above = lines.slice(0, at).findLastIndex(isHead)
-  return lines.slice(above + 1, below < 0 ? undefined : at + below)
+  return { above, rows: lines.slice(above + 1, below < 0 ? undefined : at + below) }
+}
+
+/** Whether a rule stands between two words. */
+const isParted = (word: Word, next: Word, rules: Rect[]) =>
+  rules.some(
+    rule =>
+      rule.x > word.x &&
+      rightOf(rule) < rightOf(next) &&
+      rule.y < word.base &&
+      bottomOf(rule) > word.base - word.look.size / 2
+  )
+
+/** The names of the columns, which may have several lines. */
+function headsAt(above: number, lines: Word[][]): Stretch[] {
+  const heads: Stretch[] = []
+  for (let i = above; i >= 0; i--) {
+    const [first, last] = [lines[i][0], lines[i + 1]?.[0]]
+    if (i < above && last.base - first.base > WRAPPED * first.look.size) break
+    for (const word of lines[i]) {
+      const near = heads.filter(one => overlap(one, word) > -APART * word.look.size)
+      const x = Math.min(word.x, ...near.map(one => one.x))
+      const right = Math.max(rightOf(word), ...near.map(rightOf))
+      for (const one of near) heads.splice(heads.indexOf(one), 1)
+      heads.push({ x, w: right - x })
+    }
+  }
+  return heads.sort((a, b) => a.x - b.x)
+}
+
+/**
+ * Whether a stroke may stand for none in the column right before that of the amount: nothing else is there in its row,
+ * and nothing ever, or at its place. Without the columns' names nobody can tell how far a cell reaches.
+ */
+function isInOwnColumn(sign: Sign, lines: Word[][]): boolean {
+  const { at, word, before, amount, figure } = sign
+  const { above, rows } = tableAround(sign, lines)
+  const heads = above < 0 ? [] : headsAt(above, lines)
+  const column = columnAt(heads, figure) - 1
+  const head = heads[column + 1]
+  if (!head || (before && overlap(head, before) > 0)) return isApart(word, amount)
+  if (column < 0) return false
+  const isIn = (one: Word) => !isStroke(one) && columnAt(heads, one) === column
+  if (lines[at].some(isIn)) return false
+  const cells = rows.flatMap(words => words.filter(isIn))
+  return !cells.length || [heads[column], ...cells].some(one => word.x < rightOf(one))
 }
 
 /** Whether a stroke stands for none: other rows have a figure there, and another one beside it. */
 const isNone = (sign: Sign, lines: Word[][]) =>
   rowsAround(sign, lines).some(
     words =>
-      over(words, sign.amount).some(isAmount) &&
-      over(words, sign.word).some(one => endsFigure(one, words) && overlap(one, sign.amount) <= 0)
+      over(words, sign.figure).some(isAmount) &&
+      over(words, sign.word).some(one => endsFigure(one, words) && overlap(one, sign.figure) <= 0)
   )
 
-/**
- * Whether the rows above and below have nothing else at the sign's place. A column of its own has a name, or other
- * currencies, and a stroke in one stands for none. In "9 - 17" it belongs to both, and rows without it lack the first.
- */
+/** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */
 function isAtEdge(sign: Sign, lines: Word[][]): boolean {
-  const { word, amount, before } = sign
-  const own = rowsAround(sign, lines).filter(words => over(words, amount).length)
-  const isFree = (words: Word[]) =>
-    !over(words, word).some(isStroke) &&
-    (!before || !isAmount(before) || over(words, before).some(isAmount))
+  const { word, figure } = sign
+  const own = rowsAround(sign, lines).filter(words => over(words, figure).length)
   // A longer amount reaches as far.
-  const edges = own.map(words => over(words, word).filter(one => overlap(one, amount) <= 0))
+  const edges = own.map(words => over(words, word).filter(one => overlap(one, figure) <= 0))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>
     edges[i].some(one => !maySign(one) || endsFigure(one, words))
-  return own.some(isFree) && currencies.size < 2 && !own.some(isFigure)
+  return currencies.size < 2 && !own.some(isFigure)
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {

@@ -31,7 +31,7 @@ export function pageRegions(page: PageSource, body: number, pictures: PictureBlo
   noteStretched(page.phrases)
   const figures = rulerFigures(page)
   const own = figures.length ? page.phrases.filter(one => !figures.includes(one)) : page.phrases
-  const source = { ...page, phrases: withSignsAtAmounts(own) }
+  const source = { ...page, phrases: withSignsAtAmounts({ ...page, phrases: own }) }
   const jump = narrowestJump(source.phrases)
   const { tables, rest } = ruledTables(source, jump)
   const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length

@@ -75,6 +75,8 @@ const BALANCES = [
   'Door handle||4,595.94 EUR|86,252.05 EUR'
 ]
 
+const FEES = ['Text|Fee|Balance', 'Opening||1 250.00', 'Card|-|1 150.00', 'Cash|-|990.50']
+
 const QUARTERS = [
   'Region|Q1|Q2|Q3|Total',
   'North|1,204|1,318|1,120|3,642',
@@ -271,6 +273,17 @@ aux 2     0.03%    0.13%    0.07%   1%`),
       'Rent|$ 3,600.00|-$ 3,400.00'
     ]
   ],
+  [
+    'a stroke for none is no minus of the next figure where its column has a name and nothing else',
+    ending([260, 340], FEES),
+    FEES
+  ],
+  [
+    'nor is one whose column has other figures',
+    ending([260, 340], [...FEES, 'Rent|2.50|840.00']),
+    [...FEES, 'Rent|2.50|840.00']
+  ],
+  ['nor is one where nothing tells the columns', ending([260, 340], FEES.slice(1)), FEES.slice(1)],
   [
     'a stroke for none, over amounts with their currency behind them, is no minus of the next figure',
     ending(
@@ -1131,6 +1144,18 @@ test('a head of filled cells above a grid is a part of it', async () => {
     for (const x of [150, 220]) fill(x, 103, 70, 12)
     for (const y of [115, 127, 139, 151]) drawRule(page, 70, y, 360, y)
     for (const x of xs) drawRule(page, x, 115, x, 151)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    rows
+  )
+})
+
+test('a stroke for none is no minus of the next figure behind a rule', async () => {
+  const rows = ['Item||Left', 'Oak||7', 'Elm|-|9', 'Ash||8']
+  const [source] = await sourcesOf([lined([80, 205, 255], rows)], page => {
+    for (const y of [88, 138]) drawRule(page, 70, y, 300, y)
+    for (const x of [70, 200, 250, 300]) drawRule(page, x, 88, x, 138)
   })
   assert.deepEqual(
     pageRows(source!).map(row => row.join('|')),
