@@ -14,6 +14,9 @@ const RAISED_LETTERS = 'ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖqʳˢᵗᵘ
 export const asSuperscript = (text: string) =>
   text.replace(/[0-9]/g, digit => SUPERSCRIPTS[Number(digit)]!)
 
+export const asSubscript = (text: string) =>
+  text.replace(/[0-9]/g, digit => String.fromCodePoint(0x2080 + Number(digit)))
+
 /** The letter of a note behind a figure. */
 export const asRaisedLetter = (letter: string) =>
   RAISED_LETTERS[letter.charCodeAt(0) - 97] ?? letter

@@ -1117,10 +1117,17 @@ for (const [name, pages, expected] of GOES_ON)
     )
   })
 
-test("a footnote's mark is no digit of a figure", async () => {
-  const [source] = await sourcesOf([[...FIGURES, ['2', 350, 126, { size: 6 }]]])
-  assert.deepEqual(pageRows(source)[0], ['Apples', '1,200', '7²'])
-})
+const NOTES: [height: string, y: number, cell: string][] = [
+  ['raised', 126, '7²'],
+  ['hardly raised', 129, '7²'],
+  ['lowered', 132, '7₂']
+]
+
+for (const [height, y, cell] of NOTES)
+  test(`a footnote's mark is no digit of a figure: ${height}`, async () => {
+    const [source] = await sourcesOf([[...FIGURES, ['2', 350, y, { size: 6 }]]])
+    assert.deepEqual(pageRows(source)[0], ['Apples', '1,200', cell])
+  })
 
 test('an indented entry of a right-to-left table stays at the right', async () => {
   const [source] = await sourcesOf([[['Entry', 110, 110]]])

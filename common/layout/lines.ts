@@ -4,7 +4,7 @@ import { hasRightToLeft } from '../bidi'
 import { hyphenBetween } from '../hyphens'
 import { leaderOf } from '../leaders'
 import { isMarker } from '../list-markers'
-import { asRaisedLetter, asSuperscript } from '../raised-digits'
+import { asRaisedLetter, asSubscript, asSuperscript, SMALL } from '../raised-digits'
 import { rightOf, unionRects } from '../rects'
 import { isCjk } from '../scripts'
 import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
@@ -155,9 +155,15 @@ const MARKS = /^[\s(*†‡]*\d{1,3}(?:[,;*†‡]\s?\d{1,3})*[\s).,;*†‡]*$/
 
 /** Without looks, where such a mark must not become a digit of the figure before it. */
 export function plainText(runs: StyledRun[]): string {
-  const isMark = ({ text, script }: StyledRun) => script === 'superscript' && MARKS.test(text)
   const parts = joinAlike(runs, ({ script = '' }) => script)
-  return parts.map(part => (isMark(part) ? asSuperscript(part.text) : part.text)).join('')
+  return parts
+    .map(({ text, script }, i) => {
+      if (!script || !MARKS.test(text)) return text
+      if (script === 'superscript') return asSuperscript(text)
+      // "H2O" is read without a sign, but 1,234 with the note 1 would be another figure.
+      return /\d$/.test(parts[i - 1]?.text ?? '') ? asSubscript(text) : text
+    })
+    .join('')
 }
 
 /** For a cell of a spreadsheet. */
@@ -192,7 +198,13 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
         if (!i) space = c ? '\t' : last ? lineJoint(last, word, before) : ''
         before = word
         const { text, look, href, underlined } = word
-        const run: StyledRun = { text, look, href, underlined, script: scriptOf(word, line) }
+        const run: StyledRun = {
+          text,
+          look,
+          href,
+          underlined,
+          script: scriptOf(word, line, words[i - 1])
+        }
         const isAlike =
           last?.look === look &&
           last.href === href &&
@@ -285,8 +297,18 @@ function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   return [...joint].every(isCjk) && !/\p{Script=Hangul}/u.test(joint) ? '' : ' '
 }
 
-function scriptOf({ base, look, spaced }: Word, line: TextLine): StyledRun['script'] {
+/** Whether a digit is smaller than the one before it: it is no part of that figure then, at whatever height. */
+const isSmallDigit = ({ text, look, spaced }: Word, before?: Word) =>
+  !!before &&
+  !spaced &&
+  /^\d/.test(text) &&
+  /\d$/.test(before.text) &&
+  look.size < SMALL * before.look.size
+
+function scriptOf(word: Word, line: TextLine, before?: Word): StyledRun['script'] {
+  const { base, look, spaced } = word
   const rise = (line.base - base) / line.size
+  if (isSmallDigit(word, before)) return rise < 0 ? 'subscript' : 'superscript'
   // A mark that touches its figure may be as large.
   const isLarge = look.size > 0.9 * line.size && (spaced || rise < 0.3)
   if (isLarge || look.answer) return undefined

@@ -69,7 +69,7 @@ const ABOUT = `(?:ca?\\.|circa|approx\\.?|env\\.|(?:[Aa]b|[Ff]rom|[Dd]ès|[Dd]a|
  * The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. Or a word that leaves the figure as
  * it is, such as "(est.)", but not "(k)".
  */
-const NOTE = ' ?[*†‡]{1,3}|(?:[⁰-⁹¹²³]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt])\\p{L}{1,12}\\.?\\)'
+const NOTE = ' ?[*†‡]{1,3}|(?:[⁰-⁹¹²³₀-₉]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt])\\p{L}{1,12}\\.?\\)'
 const TERMS =
   ' (?:TTC|HT|(?:[Ii]n[ck]l|[Ee]x[ck]l|est|cad)\\.?|netto|brutto|net|each|[bc]/[df]|[BC]/[DF]|à reporter|Übertrag|a riportare)'
 const NOTED = new RegExp(`^(?!10[⁰-⁹¹²³]+$)(${ABOUT})?(.*?\\d.*?)(${NOTE}|${TERMS})?$`, 'u')
