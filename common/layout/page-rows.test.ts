@@ -1151,6 +1151,18 @@ test('a head of filled cells above a grid is a part of it', async () => {
   )
 })
 
+test('the words of a stretched heading are no columns above single figures', async () => {
+  const rows = ['|Number|of', '|firms|on', '|FTSE|100', 'None|14', 'One|4', 'Two|2']
+  const [source] = await sourcesOf([lined([80, 205, 270], rows)], page => {
+    for (const y of [88, 126, 138, 150, 162]) drawRule(page, 70, y, 300, y)
+    for (const x of [70, 200, 300]) drawRule(page, x, 88, x, 162)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    ['|Number of firms on FTSE 100', ...rows.slice(3)]
+  )
+})
+
 test('a stroke for none is no minus of the next figure behind a rule', async () => {
   const rows = ['Item||Left', 'Oak||7', 'Elm|-|9', 'Ash||8']
   const [source] = await sourcesOf([lined([80, 205, 255], rows)], page => {

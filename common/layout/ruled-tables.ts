@@ -189,7 +189,10 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
     const amounts = lines.filter(({ cells }) => isAmount(cells.at(-1)!))
     const marks = rows.filter(({ cells }) => cells.every(isValue))
     const areAlike = lines.every(({ cells }) => cells.length === rows[0]?.cells.length)
-    const areRows = areAlike || 2 * Math.max(amounts.length, marks.length) >= lines.length
+    // The words of a heading may be as far apart as cells, above a single column of figures.
+    const valued = rows.filter(({ cells }) => isValue(cells.at(-1)!))
+    const areFigures = 2 * Math.max(amounts.length, marks.length) >= lines.length
+    const areRows = areAlike || (areFigures && 2 * valued.length >= rows.length)
     if (rows.flatMap(({ cells }) => cells).length < LEAST_CELLS || !areRows) {
       pieces.push(...own)
       continue
