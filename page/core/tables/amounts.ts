@@ -77,9 +77,12 @@ function withoutStrokes(cells: Cell[]): Cell[] {
   )
 }
 
+/** Whether "12.50 S" may be taxed at the standard rate. Where commas stand before decimals, it is a debit. */
+const isTaxRate = (amount: PrintedAmount | null) => amount?.unit === 'S' && amount.sign === '.'
+
 /**
  * What banks mark: a card's statement counts what was spent, in India "12.50 Cr" may be crores, and "12.50 D" is owed in
- * a balance or beside "12.50 C", but else taxed at a rate of that name.
+ * a balance or beside "12.50 C", but else taxed at a rate of that name. So is "12.50 S", the debit of a Swiss account.
  */
 function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
   const units = new Set(cells.map(({ amount }) => (amount?.decimals ? amount.unit : '')))
@@ -102,7 +105,9 @@ function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
     const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount?.digits.endsWith('.')
     const isOption = text.startsWith('(') && i > first && i < total
-    if (isCrore || isIndex || isCounted || isOther || isOption) return { ...cell, amount: null }
+    const isRate = isTaxRate(amount) && !units.has('H') && !/saldo/i.test(head)
+    if (isCrore || isIndex || isCounted || isOther || isOption || isRate)
+      return { ...cell, amount: null }
     const isDebit = amount?.unit === 'D' && (units.has('C') || /balance/i.test(head))
     const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
     if (!amount || !(isDebit || isCredit)) return cell
@@ -198,7 +203,8 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
 export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
   const amount = readPrinted(cell)
   // Credits of a card or of thousands of lakhs: only their column tells.
-  return amount && !/^(?:[Cc][Rr]|[CD])$/.test(amount.unit ?? '') ? amountOf(amount, sign) : null
+  const isSure = !/^(?:[Cc][Rr]|[CD])$/.test(amount?.unit ?? '') && !isTaxRate(amount)
+  return amount && isSure ? amountOf(amount, sign) : null
 }
 
 /** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */

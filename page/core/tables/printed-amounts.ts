@@ -54,7 +54,7 @@ const LONGEST_AMOUNT = 60
  * Behind a figure: its currency, the side of the account ("DR", "OD"), or a letter that leaves it as it is, such as a tax's
  * rate ("A"), a high or low value, and a provisional one ("p").
  */
-const BEHIND = `${CURRENCY}|%|(?<=,\\d\\d ?)[SH]|(?<=[.,]\\d\\d ?)(?:[CD]R?|[CDcd]r|O/?D)|(?<=[.,]\\d\\d? )[A-CHL]|(?<=[.,]\\d+ )[epr]`
+const BEHIND = `${CURRENCY}|%|(?<=[.,]\\d\\d ?)(?:[CD]R?|[CDcd]r|O/?D|[SH])|(?<=[.,]\\d\\d? )[A-CHL]|(?<=[.,]\\d+ )[epr]`
 /** "1.234,50+" is a credit, but "50+" are fifty and more. */
 const CELL = new RegExp(
   `^([-+])? ?(${CURRENCY} ?)?([-+])? ?(${DIGITS}(?<=\\d|^[^.]*\\.(?!-))(?:[.,]--?)?|[.,]\\d+)` +
