@@ -26,10 +26,6 @@ export function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): [number
   return [a * x + c * y + e, b * x + d * y + f]
 }
 
-/** The direction in which text reads. A mirrored letter, as the second one of XeTeX's logo, runs backwards, but stands upright. */
-export const readingDirection = ([a, b, c, d]: Matrix): [number, number] =>
-  a * d < b * c ? [d, -c] : [a, b]
-
 /** By how much the matrix scales lengths, such as a line width; the mean where directions differ. */
 export function meanScale([a, b, c, d]: Matrix): number {
   return Math.sqrt(Math.abs(a * d - b * c))

@@ -1,10 +1,10 @@
 // The glyphs of a page's text objects, with their codes, characters and positions. Positions are in the
 // "frame": PDF space turned so that the edited text runs along the x axis, with y upwards.
 import { OPENS_LINE } from '../../common/line-marks'
-import { apply, invert, type Matrix, multiply, readingDirection } from '../../common/matrix'
+import { apply, invert, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { ContentScanner } from '../content/content-scanner'
-import { matrixOf } from '../content/objects/object-reading'
+import { matrixOf, readingDirection } from '../content/objects/object-reading'
 import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
 import { named } from '../file/edited-file'
@@ -134,7 +134,11 @@ export class PageGlyphs {
 
   /** The frame in which this object's text runs from left to right. */
   frameOf(k: number): Matrix {
-    const [x, y] = readingDirection(matrixOf(this.engine, this.handles[k]))
+    const [x, y] = readingDirection(
+      this.engine,
+      this.handles[k],
+      matrixOf(this.engine, this.handles[k])
+    )
     const sign = Math.sign(textState(this.stream.content.objects[k].state).fontSize) || 1
     return frameAlong(x * sign, y * sign)
   }

@@ -1,11 +1,12 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 
 import type { Look, TextTag } from '../../common/layout/source-types'
-import { type Matrix, readingDirection } from '../../common/matrix'
+import type { Matrix } from '../../common/matrix'
 import { asSuperscript } from '../../common/raised-digits'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../colour/hex-color'
 import type { LoadedPage } from '../content/loaded-page'
+import { readingDirection } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
@@ -229,7 +230,7 @@ function settingReader(engine: PdfEngine, textPage: number, geo: PageGeometry, p
     if (object === known?.object) return known
     m.FPDFText_GetMatrix(textPage, index, ptr)
     const [a, b, c, d] = [0, 1, 2, 3].map(k => mem.f32(ptr, k))
-    const [x, y] = readingDirection([a, b, c, d, 0, 0])
+    const [x, y] = readingDirection(engine, object, [a, b, c, d, 0, 0])
     const nominal = m.FPDFText_GetFontSize(textPage, index)
     const height = Math.abs((nominal * (a * d - b * c)) / (Math.hypot(a, b) || 1))
     const size = Math.max(0.1, Math.round(height * 10) / 10)

@@ -106,6 +106,29 @@ export function fontSizeOf({ m, mem }: PdfEngine, text: number, fallback: number
   return mem.with(4, ptr => (m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) : fallback))
 }
 
+/**
+ * The direction in which a text object reads, whose matrix on the page is given. A mirrored letter, as the second one
+ * of XeTeX's logo, runs backwards, but stands upright.
+ */
+export function readingDirection(
+  engine: PdfEngine,
+  text: number,
+  [a, b, c, d]: Matrix
+): [number, number] {
+  const isMirrored = a * d < b * c && !isUpsideDown(engine, text)
+  return isMirrored ? [d, -c] : [a, b]
+}
+
+/** Whether the letters of a text object's font hang from the baseline, as dvips has them: only its matrix puts them upright. */
+function isUpsideDown({ m, mem }: PdfEngine, text: number): boolean {
+  const font = m.FPDFTextObj_GetFont(text)
+  return mem.with(8, ptr => {
+    m.FPDFFont_GetAscent(font, 1, ptr)
+    m.FPDFFont_GetDescent(font, 1, ptr + 4)
+    return mem.f32(ptr) + mem.f32(ptr, 1) <= 0
+  })
+}
+
 /** The last filter of an image's stream, such as "DCTDecode"; "" when it has none. */
 export function lastFilterOf({ m, mem }: PdfEngine, image: number): string {
   const count = m.FPDFImageObj_GetImageFilterCount(image)

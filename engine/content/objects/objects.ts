@@ -1,6 +1,5 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
-import { readingDirection } from '../../../common/matrix'
 import { OBJECT } from '../../../common/page-objects'
 import { hexColor } from '../../colour/hex-color'
 import { pdfToPage } from '../../geometry'
@@ -23,6 +22,7 @@ import {
   lastFilterOf,
   matrixOf,
   pixelSizeOf,
+  readingDirection,
   strokeOf,
   strokeWidthOf,
   textOf
@@ -172,7 +172,7 @@ function readText(
 ): Partial<PageObject> {
   const matrix = matrixOf(engine, object)
   const [a, b, c, d, e, f] = matrix
-  const [x, y] = readingDirection(matrix)
+  const [x, y] = readingDirection(engine, object, matrix)
   const height = Math.hypot(c, d)
   const base = pdfToPage(geo, e, f)
   const end = pdfToPage(geo, e + x, f + y)
