@@ -378,10 +378,10 @@ function orderOf(columns: Column[]): number {
   if (order <= 0) return order
   const all = others.flat()
   const starts = new Set(others.flatMap(startsOf))
-  // No row begins beside the middle of a sentence.
+  // No row begins beside the middle of a sentence, nor between the lines of the others.
   const rows = startsOf(few!).reduce((sum, { base, size }) => {
     const other = all.find(other => Math.abs(other.base - base) < LEVEL * size)
-    return sum + (!other ? 0 : starts.has(other) ? 1 : -IN_SENTENCE)
+    return sum + (!other ? -1 : starts.has(other) ? 1 : -IN_SENTENCE)
   }, 0)
   const level = Math.max(0, rows) / few!.length
   return phrases.some(({ look }) => look.answer) ? 0 : order * Math.max(0, 1 - 2 * level)

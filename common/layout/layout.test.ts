@@ -832,9 +832,10 @@ test('columns are read one after the other, whatever order they are drawn in', a
   ])
 })
 
+const BAR =
+  'Contact|Mill Lane 22|Fairhaven|+44 20 7946|Languages|English|German|Danish|Budgets'.split('|')
+
 test('a side bar is read apart from a text whose lines stand level with its own', async () => {
-  const bar =
-    'Contact|Mill Lane 22|Fairhaven|+44 20 7946|Languages|English|German|Danish|Budgets'.split('|')
   const text = [
     'Experience',
     'Led a team of nine people that renewed the quay walls',
@@ -846,10 +847,33 @@ test('a side bar is read apart from a text whose lines stand level with its own'
     'Kept the books.',
     'Wrote reports.'
   ]
-  const blocks = await blocksOf([...stacked(bar, 72, 100), ...stacked(text, 240, 100)])
+  const blocks = await blocksOf([...stacked(BAR, 72, 100), ...stacked(text, 240, 100)])
   assert.deepEqual(
     blocks.slice(0, 10),
-    [...bar, 'Experience'].map(line => `p ${line}`)
+    [...BAR, 'Experience'].map(line => `p ${line}`)
+  )
+})
+
+test('a side bar is read apart from short lines, with half of which its own are level', async () => {
+  const jobs = [
+    'Northern Timber Ltd, Leeds, 2019 to 2025',
+    'Ran the move of forty desks to a new building',
+    'Cut the cost of supplies by a fifth',
+    'Trained four apprentices',
+    'City Museum, Bradford, 2014 to 2019',
+    'Planned the tours of school classes',
+    'Kept the petty cash',
+    'Wrote the letters'
+  ]
+  const blocks = await blocksOf([
+    ...stacked(BAR.slice(0, 4), 72, 100, { pitch: 14 }),
+    ...stacked(BAR.slice(4), 72, 170, { pitch: 14 }),
+    ...stacked(jobs.slice(0, 4), 240, 100, { pitch: 14 }),
+    ...stacked(jobs.slice(4), 240, 163, { pitch: 14 })
+  ])
+  assert.deepEqual(
+    blocks,
+    [...BAR, ...jobs].map(line => `p ${line}`)
   )
 })
 
