@@ -21,3 +21,20 @@ export function numeralsOf(text: string): Numeral[] {
 }
 
 export const withoutNumerals = (text: string): string => text.replace(NUMERAL, '#')
+
+/** Around a page's number, in the languages of most documents. */
+const PAGE_WORDS =
+  /(?<!\p{L})(?:pages?|pg|of|sheet|slide|seite|blatt|von|feuille|diapositive|sur|p[aá]ginas?|hoja|folha|de|di|pagina|van|sida|side|av|sivu|strana|strona|str|oldal|sayfa|стр(?:аница|\.)?|из|σελίδα|από|صفحة|من|עמוד|מתוך)(?!\p{L})/giu
+/** A document's first page may have so high a number. */
+const HIGHEST_START = 20
+
+/** Whether a text says no more than which page of a document this is. */
+export function isPageNumber(text: string, page: number): boolean {
+  if (
+    /\p{L}{2}/u.test(
+      withoutNumerals(text.replace(PAGE_WORDS, '')).replace(/[第页頁ページ共中/]/g, '')
+    )
+  )
+    return false
+  return numeralsOf(text).some(({ value }) => value <= page + HIGHEST_START)
+}

@@ -3,11 +3,13 @@ import { groupBy } from '../group-by'
 import { bottomOf, type Rect, unionRects } from '../rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
+import { filledInAlike } from './filled-in'
 import { bodySize, linesOf, textOfRuns } from './lines'
 import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
-import { type Numeral, numeralsOf, withoutNumerals } from './numerals'
+import { isPageNumber, type Numeral, numeralsOf, withoutNumerals } from './numerals'
 import { pageModel } from './page-model'
 import { type Setting, textBlock } from './paragraphs'
+import { withSharedMargins } from './shared-margins'
 import type { PageSource, Phrase } from './source-types'
 
 /** The shares of a page's height in which they begin, and to which further lines of them reach. */
@@ -23,11 +25,10 @@ const NEAR = 4
 const MOST_COMPARED = 20
 /** Otherwise it must be on so many pages. */
 const LEAST_PAGES = 3
+/** What parts the pieces of a header, such as a name and the page's number. */
+const BETWEEN = /\s{3,}|\s[|·•–—-]\s|,\s/
 /** Lines at the same place are no further apart than this. */
 const TOLERANCE = 3
-
-/** So many characters at its start show that a line is another's variant. */
-const LEAST_COMMON = 12
 
 const SIDES = ['header', 'footer'] as const
 type Side = (typeof SIDES)[number]
@@ -47,29 +48,21 @@ interface Candidate {
 }
 
 /**
- * The pages without their headers and footers, which each of them has beside its blocks. `takesOwn`: so do
- * lines that only one page has, but that stand among those, where a word processor has no room for its text.
+ * The pages without their headers and footers, which each of them has beside its blocks. Where not every page may have
+ * its own (`ownMargins`), they are those of most pages, and what others say there becomes part of the text, once.
  */
-export function richModel(sources: PageSource[], takesOwn = false): RichModel {
+export function richModel(sources: PageSource[], ownMargins = false): RichModel {
   const body = bodySize(sources)
   noteCompounds(sources)
-  const candidates = sources.map(source => candidatesOf(source))
-  const byForm = groupBy(candidates.flat(), ({ form }) => form)
-  const pages = sources.map((source, i): RichPage => {
-    const running = SIDES.flatMap(side =>
-      runningOf(
-        candidates[i].filter(one => one.side === side),
-        byForm,
-        candidates.slice(Math.max(0, i - NEAR), i + NEAR + 1).flat(),
-        takesOwn
-      )
-    )
-    const taken = new Set(running.flatMap(({ line }) => line.phrases))
+  const running = runningLines(sources, ownMargins)
+  const pages = sources.map((source): RichPage => {
+    const own = running.get(source)!
+    const taken = new Set(own.flatMap(({ line }) => line.phrases))
     const phrases = source.phrases.filter(phrase => !taken.has(phrase))
     const { modelOf = pageModel } = source
-    return { ...modelOf({ ...source, phrases }, body), ...marginsOf(source, running) }
+    return { ...modelOf({ ...source, phrases }, body), ...marginsOf(source, own) }
   })
-  return { body, pages }
+  return { body, pages: ownMargins ? pages : withSharedMargins(pages) }
 }
 
 /** The same for formats whose text flows: the sentences of a page go on in its next column. */
@@ -86,12 +79,72 @@ interface Running extends Candidate {
   counter?: Numeral
 }
 
+/** Those of each page. `keepsOrder`: a line of the page's own text ends them, as all that follows it is text, too. */
+function runningLines(sources: PageSource[], keepsOrder: boolean): Map<PageSource, Running[]> {
+  const candidates = new Map(sources.map(source => [source, candidatesOf(source)]))
+  const byForm = groupBy([...candidates.values()].flat(), ({ form }) => form)
+  const alikeIn = (one: Candidate, source: PageSource) =>
+    candidates.get(source)!.find(other => other.form === one.form && isAlike(one, other))
+  /** Forms are numbered, too, one more on each page. */
+  const isNumbered = (one: Candidate, next: Candidate) => {
+    const others = next.line.text.split(BETWEEN)
+    return one.line.text
+      .split(BETWEEN)
+      .some((text, k) => text !== others[k] && !isPageNumber(text, one.source.i))
+  }
+  const forms = filledInAlike(sources)
+  /** What all pages that are filled in alike say in their margins. */
+  const printed = new Map<PageSource[], Candidate[]>()
+  const isPrinted = (one: Candidate) => {
+    const pages = forms.get(one.source)!
+    if (pages.length < 2) return true
+    if (!printed.has(pages))
+      printed.set(
+        pages,
+        candidates
+          .get(pages[0]!)!
+          .filter(
+            first =>
+              pages.every(page => alikeIn(first, page)) &&
+              !isNumbered(first, alikeIn(first, pages[1]!)!)
+          )
+      )
+    return printed.get(pages)!.some(first => first.form === one.form && isAlike(first, one))
+  }
+  return new Map(
+    sources.map(source => {
+      const lines = candidates.get(source)!
+      const running = SIDES.flatMap(side =>
+        runningOf(
+          lines.filter(one => one.side === side),
+          one => (isPrinted(one) ? alikeAround(one, byForm.get(one.form)!) : []),
+          keepsOrder
+        )
+      )
+      return [source, running]
+    })
+  )
+}
+
+/** The lines of other pages that show one to be a header's or a footer's; none where it is the page's own. */
+function alikeAround(one: Candidate, same: Candidate[]): Candidate[] {
+  const at = same.indexOf(one)
+  const isBeside = (other: Candidate) => other.source !== one.source && isAtSamePlace(one, other)
+  // A balance may be the same again after others.
+  const nearest = [same.slice(0, at).findLast(isBeside), same.slice(at).find(isBeside)]
+  if (!nearest.some(other => other && isAlike(one, other))) return []
+  const alike = same
+    .slice(Math.max(0, at - MOST_COMPARED), at + MOST_COMPARED)
+    .filter(other => other.source !== one.source && isAlike(one, other))
+  const isNear = ({ source }: Candidate) => Math.abs(source.i - one.source.i) <= NEAR
+  return alike.length >= LEAST_PAGES - 1 || alike.some(isNear) ? alike : []
+}
+
 /** The lines that other pages have, too, from the edge of the page inwards. */
 function runningOf(
   lines: Candidate[],
-  byForm: Map<string, Candidate[]>,
-  around: Candidate[],
-  takesOwn: boolean
+  matesOf: (one: Candidate) => Candidate[],
+  keepsOrder: boolean
 ): Running[] {
   const found: Running[] = []
   for (const one of lines.sort((a, b) => a.place - b.place)) {
@@ -99,30 +152,19 @@ function runningOf(
     const isNear =
       isInBand(one, BAND) || (last && one.place - last.place < LINE_GAP * one.line.size)
     if (!isNear && !one.isApart) break
-    const same = byForm.get(one.form)!
-    const at = same.indexOf(one)
-    const alike = same
-      .slice(Math.max(0, at - MOST_COMPARED), at + MOST_COMPARED)
-      .filter(other => isAlike(one, other))
-    const isMate = (other: Candidate) =>
-      other.source !== one.source && (alike.includes(other) || isVariant(one, other))
-    if (alike.length < LEAST_PAGES && !around.some(isMate)) continue
+    const mates = matesOf(one)
+    if (!mates.length && keepsOrder) break
     const counts = (numeral: Numeral, k: number) =>
-      alike.some(
-        ({ source, numerals }) =>
-          source !== one.source && stepOf(numeral, numerals[k]) === source.i - one.source.i
-      )
+      mates.some(({ source, numerals }) => stepOf(numeral, numerals[k]) === source.i - one.source.i)
     const counter = one.numerals.find(counts)
-    if (isNear || (counter && isPageNumber(one))) found.push({ ...one, counter })
+    if (mates.length && (isNear || (counter && isApartFromWords(one))))
+      found.push({ ...one, counter })
   }
-  if (!takesOwn || !found.length) return found
-  const taken = new Set(found.map(({ line }) => line))
-  const innermost = found.at(-1)!.place
-  return [...found, ...lines.filter(({ line, place }) => place < innermost && !taken.has(line))]
+  return found
 }
 
 /** A number in the words of a line at the top counts the page's text, such as questions or exhibits. */
-const isPageNumber = ({ side, line: { cells } }: Candidate) =>
+const isApartFromWords = ({ side, line: { cells } }: Candidate) =>
   side === 'footer' || cells.some(({ text }) => /^\P{L}*$/u.test(withoutNumerals(text)))
 
 const isInBand = (
@@ -180,23 +222,17 @@ function isInLongTable({ y, base, size }: TextLine, side: Side, { rules, h }: Pa
 /** How many pages one line is after another by their numbers; null when these say nothing. */
 const stepOf = (a: Numeral, b?: Numeral) => (a.style === b?.style ? b.value - a.value : null)
 
+const isAtSamePlace = (a: Candidate, b: Candidate) =>
+  a.side === b.side && Math.abs(a.place - b.place) <= TOLERANCE
+
 /**
  * Whether two lines of one form are one header's. Numbers that neither stay nor count the pages, such
  * as an invoice's, belong to the text.
  */
 function isAlike(a: Candidate, b: Candidate): boolean {
-  if (a.side !== b.side || Math.abs(a.place - b.place) > TOLERANCE) return false
+  if (!isAtSamePlace(a, b)) return false
   const pages = b.source.i - a.source.i
   return a.numerals.every((numeral, k) => [0, pages].includes(stepOf(numeral, b.numerals[k])!))
-}
-
-/** Whether two lines at the very same place begin alike, as the running heads of sections do. */
-function isVariant(a: Candidate, b: Candidate): boolean {
-  const [one, other] = [a.line.text, b.line.text]
-  const isSamePlace = a.side === b.side && Math.abs(a.place - b.place) < 0.5
-  if (!isSamePlace || a.line.size !== b.line.size) return false
-  const length = [...one].findIndex((char, i) => char !== other[i])
-  return length >= Math.max(LEAST_COMMON, 0.4 * one.length)
 }
 
 /** The lines as text blocks, and the page's number in them. */

@@ -26,7 +26,12 @@ test('pages are analysed early, and again where later ones tell more of them', a
         72,
         200
       ),
-      [i === 13 ? 'He is well-known.' : 'Nobody knows him.', 72, 400]
+      [i === 13 ? 'He is well-known.' : 'Nobody knows him.', 72, 400],
+      ...stacked(
+        [...'abcdefghijklmnopqr'].map(letter => `Picture ${letter}${'abcdefghijklmno'[i]}`),
+        72,
+        500
+      )
     ])
   )
   const expected = richModel(structuredClone(sources)).pages

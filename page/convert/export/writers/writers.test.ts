@@ -258,7 +258,16 @@ test('tables beside each other stay there in Word', async () => {
 
 test('pages with another header are a section of their own, and those of a book have two', async () => {
   const pagesOf = (headers: string[]) =>
-    sourcesOf(headers.map(text => [...stacked(text.split('\n'), 72, 40), ['Body', 72, 200]]))
+    sourcesOf(
+      headers.map((text, i) => [
+        ...stacked(text.split('\n'), 72, 40),
+        ...stacked(
+          [...'abcdefgh'].map(letter => `Body ${letter}${'uvwxyz'[i]}`),
+          72,
+          200
+        )
+      ])
+    )
   const sectionsOf = async (headers: string[]) =>
     all(
       partOf(toDocx(await pagesOf(headers), OPTIONS), 'word/document.xml'),
