@@ -1,7 +1,7 @@
 // Finds kinds of personal information in a text, as people of all countries write them.
 import { CURRENCY } from './currencies'
 import { monthNames } from './month-names'
-import { phoneNumbersIn } from './phone-numbers'
+import { endsPhoneNumber, numbersBehind, phoneNumbersIn } from './phone-numbers'
 
 type Range = [start: number, end: number]
 
@@ -89,24 +89,40 @@ function passesLuhn(digits: string): boolean {
   return sum % 10 === 0
 }
 
-const FOUR_GROUPS = '\\d{4}(?:[ \\n-]\\d{4}){3}(?:[ \\n-]\\d{3})?'
-const CARD = new RegExp(
-  `(?<!\\d|\\d[.,-])(?:${FOUR_GROUPS}|\\d{4}[ \\n-]\\d{6}[ \\n-]\\d{4,5}|\\d{13,19})(?!\\d|[.,-]\\d)`,
-  'g'
-)
+/** Three more digits may belong to it, or be another figure. */
+const CARDS = [
+  ...['-', '[ \\n]'].flatMap(gap =>
+    [`(?:${gap}\\d{4}){3}${gap}\\d{3}`, `(?:${gap}\\d{4}){3}`, `${gap}\\d{6}${gap}\\d{4,5}`].map(
+      groups => `\\d{4}${groups}`
+    )
+  ),
+  '\\d{13,19}'
+].map(card => new RegExp(`${card}(?!\\d|[.,-]\\d)`, 'y'))
 const CARD_LABEL =
   /(?:card|karte|carte|tarjeta|carta|cart[ãa]o|kaart|kort|visa|amex)[^\d\n]{0,24}$/i
 
 function cardsIn(text: string): Range[] {
-  return rangesOf(without(text, ibansIn(text)), CARD).filter(([start, end]) => {
-    const card = text.slice(start, end)
+  const left = without(text, ibansIn(text))
+  const found: Range[] = []
+  const isCard = (card: string, start: number) => {
     const digits = card.replace(/\D/g, '')
     // Years, and other figures in a row, look the same.
-    const isCard = /^(?:2[2-7]|[3-6])/.test(digits) && passesLuhn(digits)
     return (
-      isCard || /^\d{4}-/.test(card) || CARD_LABEL.test(text.slice(Math.max(0, start - 40), start))
+      (/^(?:2[2-7]|[3-6])/.test(digits) && passesLuhn(digits)) ||
+      /^\d{4}-/.test(card) ||
+      CARD_LABEL.test(text.slice(Math.max(0, start - 40), start))
     )
-  })
+  }
+  for (const { index } of left.matchAll(/(?<!\d|\d[.,-])\d{4}/g)) {
+    if (index < (found.at(-1)?.[1] ?? 0)) continue
+    const cards = CARDS.map(pattern => {
+      pattern.lastIndex = index
+      return pattern.exec(left)?.[0] ?? ''
+    })
+    const card = cards.find(card => card && isCard(card, index))
+    if (card) found.push([index, index + card.length])
+  }
+  return found
 }
 
 const YEAR = '(?:1[5-9]|2[01])\\d\\d'
@@ -120,10 +136,10 @@ const NUMERIC_DATE = [
 ].join('|')
 const ORDINAL = '(?:\\.|st|nd|rd|th|er|re|[ºª°])?'
 
-/** Two of them may be joined by a hyphen, as in "01.02.2024-05.02.2024". */
+/** Two of them may be joined, as in "01.02.2024-05.02.2024" and "2024-02-01/2024-02-05". */
 const asDate = (source: string) =>
   new RegExp(
-    `(?:(?=\\p{L})|(?<!\\d|\\d[./]|\\d(?<![./](?:\\d\\d|\\d{4}))-))(?:${source})(?!\\d|[./]\\d|-\\d(?!\\d?[./]\\d))`,
+    `(?:(?=\\p{L})|(?<!\\d|\\d\\.|\\d(?<!\\d[.-]\\d\\d?[.-](?:\\d\\d|\\d{4}))/|\\d(?<![./](?:\\d\\d|\\d{4}))-))(?:${source})(?!\\d|\\.\\d|/\\d(?!\\d{0,3}[.-]\\d\\d?[.-]\\d)|-\\d(?!\\d?[./]\\d))`,
     'giu'
   )
 const NUMERIC_DATES = asDate(NUMERIC_DATE)
@@ -151,8 +167,14 @@ const isDate = (text: string) => {
   return /\p{L}/u.test(text) || (parts.some(part => part && part <= 12) && small.length > 1)
 }
 
+/** No day of a month. */
+const VERSION = /(?<!\p{L})v(?:er|ers|ersi[oó]n|ersione|ersão)?[.:]? ?\d\.\d\d?\.\d\d$/iu
+
 const datesIn = (text: string) => [
-  ...rangesOf(text, (dates ??= datePattern()), isDate),
+  ...rangesOf(text, (dates ??= datePattern()), isDate).filter(
+    date =>
+      !endsPhoneNumber(text, date) && !VERSION.test(text.slice(Math.max(0, date[0] - 12), date[1]))
+  ),
   ...(text.includes('…') ? rangesOf(text, (cutDates ??= cutDatePattern())) : [])
 ]
 
@@ -213,7 +235,7 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
   // In "3 $ 12.50" the sign belongs to the second figure, and so it does in a row that ends with a figure.
   const toEnd =
     gap === '\\t' ? '\\d[^\\n]*\\d(?!.)' : '\\d{1,3}(?:[.,]\\d{3})+(?:[^\\n]*[\\d*])?(?!.)'
-  const goesOn = `${gap}(?:\\d[\\d.,]*[.,]\\d\\d(?!\\d)|${toEnd})`
+  const goesOn = `${gap}(?:(?!\\d{1,2}\\.\\d{1,2}\\.\\d|\\d{4}\\.)\\d[\\d.,'’]*[.,]\\d\\d(?!\\d)|${toEnd})`
   const amounts = [
     `(?<!\\p{L})[-+]?${CURRENCY}${gap}${FIGURE}${TO}`,
     `(?<!\\p{L})[Ee]uro${gap}${FULL_FIGURE}`,
@@ -264,7 +286,8 @@ const ssnsIn = (text: string) => rangesOf(text, SSN)
 
 /** What has digits like those of a phone number. */
 const OTHERS = [
-  (text: string) => rangesOf(text, NUMERIC_DATES, isDate),
+  (text: string) =>
+    rangesOf(text, NUMERIC_DATES, isDate).filter(date => !endsPhoneNumber(text, date)),
   ...[ibansIn, cardsIn, ssnsIn, moneyIn],
   (text: string) => rangesOf(text, OTHER_FIGURES)
 ]
@@ -274,8 +297,13 @@ const CUT_PHONE =
   /(?<![\p{L}\d])(?:(?:\+ ?|\(\+?|0)(?=(?:[ ().-]*\d){6})[\d ().-]*|\(?[2-9]\d\d(?:\) ?|-)\d{2,3}[ -]?\d{0,3})…|…(?:\d*\)? ?|[ .-])\d{3}[.-]\d{4}(?!\d)/gu
 
 function phonesIn(text: string): Range[] {
-  const left = OTHERS.reduce((left, find) => without(left, find(left)), text)
+  const figures = OTHERS.reduce((left, find) => without(left, find(left)), text)
+  // Only beside a number does it matter whether the next one is a day: "555 0147\n12 March 2024".
+  const left = phoneNumbersIn(figures).length ? without(figures, datesIn(figures)) : figures
   const found = phoneNumbersIn(left)
+  for (const number of found)
+    for (const next of numbersBehind(text, number))
+      if (!found.some(([start, end]) => start < next[1] && end > next[0])) found.push(next)
   return left.includes('…') ? [...found, ...rangesOf(without(left, found), CUT_PHONE)] : found
 }
 

@@ -25,8 +25,14 @@ const FIVE_PAIRS = /^0[1-9](?:[ .-]?\d\d){4}(?!\d)/
 /** Behind a word such as "Tel.". */
 const LABELLED: Length = { least: 6, enough: 9, most: 12 }
 
-const LABEL =
-  /(?:(?<!\p{L})(?:tel|tlf|fon|fax|mobil|mobile|handy|gsm|cell|cellulare|celular|móvil|movil|portable|hotline|call|dial|sms|whatsapp|тел|моб|факс|[tmf](?=[.:])|電話|电话|手机|手機|携帯|전화)(?!\p{L})|(?:ruf|fax|handy|mobil|mobilfunk|notfall)(?:nummer|nr)|telef|téléph|phone|☎|☏|✆|📞|📱)[^\d\n]{0,24}$/iu
+/** What names a phone, a mobile or a fax, as words of their own and as beginnings of words. */
+const LABELS =
+  'tel|tél|telf|telp|tlf|tlm|tfn|tfno|tlfno|fon|fax|faks|faksi|mob|mobil|mobile|handy|gsm|cell|cellulare|celular|móvil|movil|portable|hotline|call|dial|sms|whatsapp|puh|puhelin|sími|tālr|tālrunis|đt|τηλ|κιν|κινητό|φαξ|тел|тлф|моб|факс|טל|טלפון|נייד|פקס|هاتف|تلفون|تليفون|جوال|موبايل|فاكس|फोन|फ़ोन|मोबाइल|दूरभाष|फैक्स|โทร|โทรศัพท์|โทรสาร|電話|电话|手机|手機|携帯|传真|傳真|전화|팩스|(?:[tmf]|ph)(?=[.:])'
+const LABEL_STEMS = 'telef|téléph|telep|telemó|phone|телеф|τηλέφ|điện thoại|☎|☏|✆|📞|📱'
+const LABEL = new RegExp(
+  `(?:(?<!\\p{L})(?:${LABELS})(?!\\p{L})|(?:ruf|fax|handy|mobil|mobilfunk|notfall)(?:nummer|nr)|${LABEL_STEMS})[^\\d\\n]{0,24}$`,
+  'iu'
+)
 export const isPhoneLabel = (text: string) => LABEL.test(text)
 
 /** Behind these stands another number, even if it begins with a 0. */
@@ -52,11 +58,14 @@ function namesOther(before: string, isLabelled: boolean): boolean {
 /** The digits go on from something else. */
 const INSIDE = /[\p{L}_=#]$|[\p{L}\d][.,:/-]$/u
 
-/** A group in brackets may follow the country's code, and a 0 that isn't dialled from abroad. */
+/** Brackets may follow a country's code, and an area's in Japan. A 0 in brackets isn't dialled from abroad. */
 const RUN =
-  /\d+(?:(?<=\+\d{1,3})[ \n]?\(\d+)?(?:(?:[ \n]?\(0\) ?|\) ?[-/]?[ \n]?| ?[-/][ \n]?|\.| {1,2}|\n)\d+){0,9}/y
+  /\d+(?:(?<=\+\d{1,3}|(?<!\d)0\d{1,4})[ \n]?\(\d+)?(?:(?:[ \n]?\(0\) ?|\) ?[-/]?[ \n]?| ?[-/][ \n]?|\.| {1,2}|\n)\d+){0,9}/y
 
-/** Without a 0 and a plus sign, the lengths of the groups tell. N is no 0 or 1, M begins a mobile number. */
+/**
+ * Without a 0 and a plus sign, the lengths of the groups tell. N is no 0 or 1, C begins an area code in Russia, and M a
+ * mobile number.
+ */
 const SHAPES = [
   ...[
     'Ndd ddd dddd',
@@ -69,18 +78,26 @@ const SHAPES = [
     '1d00 ddd ddd'
   ],
   ...['(Nd) ddd dd dd', '(dd) dddd dddd', '(dd) Mdddd dddd', 'Nd dddd dddd', '1dd dddd dddd'],
-  ...['(Ndd) ddd dd dd', '8 (Ndd) ddd dd dd', '8 Ndd ddd dd dd', 'Ndd ddd dd dd', 'Nd ddd dd dd'],
-  ...['Mdd ddd ddd', 'Mdd dd dd dd', 'Mdddd ddddd']
+  ...[
+    '(Ndd) ddd dd dd',
+    '8 (Ndd) ddd dd dd',
+    '8 Ndd ddd dd dd',
+    '0 (Ndd) ddd dd dd',
+    '0 Ndd ddd dd dd',
+    'Ndd ddd dd dd',
+    'Nd ddd dd dd'
+  ],
+  ...['(Cddd) dd dd dd', '(Cdddd) d dd dd', 'Mdd ddd ddd', 'Mdd dd dd dd', 'Mdddd ddddd']
 ]
 /** Without any gaps, those of North America and of Chinese mobiles, which are no date and hour either. */
 const UNGROUPED = '(?!20\\d\\d[01]\\d[0-3])[2-9][0-8]\\d[2-9]\\d{6}|1[3-9]\\d{9}'
 /** In a line that is stretched, the code looks like a cell of its own. */
 const BEHIND_CODE = '\\)(?:…?\\t|[ \\n-])?'
 const SIGNS: Record<string, string> = {
-  ...{ N: '[2-9]', M: '[679]', d: '\\d', ' ': '(?:[ .]|-\\n?)', '(': '\\(', ')': '\\)' }
+  ...{ N: '[2-9]', C: '[348]', M: '[679]', d: '\\d', ' ': '(?:[ .]|-\\n?)', '(': '\\(', ')': '\\)' }
 }
 const SHAPED = new RegExp(
-  `(?<![\\p{L}\\d]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NMd ()]/g, sign => SIGNS[sign] ?? BEHIND_CODE)).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
+  `(?<![\\p{L}\\d]|\\d[.,/-])(?:${SHAPES.map(shape => shape.replace(/\) |[NCMd ()]/g, sign => SIGNS[sign] ?? BEHIND_CODE)).join('|')}|${UNGROUPED})(?!\\d|[.,/-]\\d)`,
   'gu'
 )
 /** In running text, where a number goes on in the next line unless that begins with a year. */
@@ -94,6 +111,40 @@ const LONGEST_LABEL = 40
 /** Or a second number of the same place. */
 const EXTENSION =
   /(?:(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
+
+const SHORT_DATE = /^\d\d?([-./])\d\d?\1\d\d$/
+/** Behind an area code, such figures are the rest of a number. */
+const AREA_CODE = /(?:\((?!(?:19|20)\d\d\))\d{3,5}\)|\+\d{1,3}[ -]?\(?\d{2,5}\)?) ?[-/]?$/
+const LAST_WORD = /\p{L}+[^\p{L}\d\n]{0,4}$/u
+
+/** Whether what looks like a date is a phone number, or its end: "(8312) 36-02-19", "тел. 12-05-19". */
+export function endsPhoneNumber(text: string, [start, end]: Range): boolean {
+  const figures = text.slice(start, end)
+  if (!SHORT_DATE.test(figures)) return false
+  const before = text.slice(Math.max(0, start - LONGEST_LABEL), start)
+  const word = figures.includes('-') && LAST_WORD.exec(before)
+  return AREA_CODE.test(before) || (!!word && LABEL.test(word[0]))
+}
+
+const JOINT = '(?: ?[;,/]|\\s(?:and|or|und|oder|et|ou|y|e|o|i|og|och|ja|en|of|или|и|&)(?=\\s))\\s?'
+/** Without an area code. */
+const SHORTEST = 5
+
+/** The numbers behind one that are grouped like its end: "(8312) 36-22-21; 36-20-49". */
+export function numbersBehind(text: string, [start, end]: Range): Range[] {
+  const groups = text.slice(start, end).split(/(?<=\d)(?=\D)/)
+  const endings = groups
+    .map((_, i) => groups.slice(i).join('').replace(/^\D+/, ''))
+    .filter(ending => ending.replace(/\D/g, '').length >= SHORTEST)
+    .map(ending => ending.replace(/[().+]/g, '\\$&').replace(/\d/g, '\\d'))
+  if (!endings.length) return []
+  const next = new RegExp(`(${JOINT})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
+  next.lastIndex = end
+  const found: Range[] = []
+  for (let match = next.exec(text); match; match = next.exec(text))
+    found.push([match.index + match[1]!.length, next.lastIndex])
+  return found
+}
 
 function lengthOf(run: string, before: string): Length | null {
   const digits = run.replace(/\(0\)|\D/g, '')
@@ -120,6 +171,9 @@ function lengthOf(run: string, before: string): Length | null {
   return FIVE_PAIRS.test(run) ? { least: 10, enough: 10, most: 10 } : NATIONAL
 }
 
+/** Behind a short number of the same town. */
+const ANOTHER = /^\s0[1-9](?:\D?\d){7}/
+
 /** Where the number ends that a run of groups begins with; 0 when it is none. */
 function endOf(run: string, { least, enough, most }: Length): number {
   let [digits, end] = [0, 0]
@@ -127,6 +181,7 @@ function endOf(run: string, { least, enough, most }: Length): number {
     const more = part.replace(/\(0\)|\D/g, '').length
     if (digits + more > MOST_DIGITS) break
     if (digits >= enough && (digits + more > most || /\n|^ \d$/.test(part))) break
+    if (digits >= least && ANOTHER.test(run.slice(index))) break
     digits += more
     end = index + part.length
   }
