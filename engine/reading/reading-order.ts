@@ -10,6 +10,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
 import type { Bounds } from '../polygons'
 import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
+import { blanksOnLetters } from './blanks-on-letters'
 import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { cellEdges, missingBlanks } from './cell-edges'
@@ -136,8 +137,9 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
     turns || withCaps?.isFinal ? withCaps : withLateCells(engine, textPage, all, lines, withCaps)
   const restored = restoredLetters(engine, page, all)
   const { missing, unseen, hasSharedPlace } = letterGaps(engine, textPage, all, lines)
+  const onLetters = blanksOnLetters(engine, textPage, all, lines)
   const madeUp = joinedMaps(
-    unseen,
+    joinedMaps(unseen, onLetters.spaces),
     turns
       ? null
       : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all, lines))
@@ -151,6 +153,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const edges = cellEdges(engine, textPage, count, clips)
   const blanks = new Set([
     ...missing,
+    ...onLetters.parted,
     ...narrowBlanks(engine, textPage, all, lines),
     ...missingBlanks(engine, textPage, all, lines),
     ...(rows?.dropped ?? [])
