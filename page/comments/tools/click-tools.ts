@@ -1,10 +1,10 @@
 // Comments that one click places: the sticky note, the paperclip, and the caret for inserted text.
 
 import { CARET, NOTE } from '../../../common/annot-subtypes'
-import { hasRightToLeft } from '../../../common/bidi'
 import type { PageText, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { caretAt, hasBox, selRects } from '../../core/document/text-geometry'
+import { runAt } from '../../core/document/text-runs'
 import { typingAhead } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { basename, fileBytes, toE, uid } from '../../core/util'
@@ -59,7 +59,7 @@ async function attachFile({ doc, i: page, x, y }: ToolEvent): Promise<void> {
 function caretIn(text: PageText, { x, y }: Point): Rect {
   const index = caretAt(text, x, y)
   const rectAt = (char: number, isBehind: boolean) =>
-    caretRect(selRects(text, char, char + 1)[0]!, isBehind !== hasRightToLeft(text.chars[char]!))
+    caretRect(selRects(text, char, char + 1)[0]!, isBehind !== !!runAt(text, char)?.leftwards)
   if (index < text.n && hasBox(text, index)) return rectAt(index, false)
   // Line breaks have no box, so the end of a line is behind its last character that has one.
   for (let before = index - 1; before >= 0; before--)

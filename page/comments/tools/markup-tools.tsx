@@ -1,7 +1,7 @@
 // The tools that mark text by dragging across it, or a box where there is no text.
 import type { PageText, Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { caretAt, charUnder } from '../../core/document/text-geometry'
+import { between, charUnder, endAt } from '../../core/document/text-geometry'
 import { attempt } from '../../core/job'
 import { dragRect, svgRect } from '../../viewer/tools/box-tool'
 import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
@@ -40,7 +40,7 @@ function crossesText({ text, from, to }: MarkupDrag): boolean {
 }
 
 function selectDragged({ doc, page, from, to, text }: MarkupDrag): void {
-  const [start, end] = [from, to].map(({ x, y }) => caretAt(text!, x, y))
+  const [start, end] = between(endAt(text!, from.x, from.y), endAt(text!, to.x, to.y))
   doc.sel = start === end ? null : { kind: 'text', page, start, end }
 }
 

@@ -10,6 +10,7 @@ import {
 import { asSuperscript } from '../../../common/raised-digits'
 import { GENERATED, HAS_BOX, HYPHEN, RAISED } from '../../../common/text-flags'
 import type { PageText, Point, Rect } from '../../../engine/types'
+import { runAt, runsLeft, type TextRun } from './text-runs'
 
 export type TextRange = [start: number, end: number]
 
@@ -21,8 +22,6 @@ export interface TextPiece extends Rect {
 /** Word characters besides letters, marks and digits hold a word together: "don't", "e-mail". */
 const WORD = /[\p{L}\p{M}\p{N}_'’.\-\u00ad]/u
 const WORD_END = /[.-]/
-/** Hebrew, Arabic and their neighbours, which run to the left. */
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefe]/
 /** Characters whose directions differ by more radians stand on different lines. */
 const SAME_ANGLE = 0.02
 
@@ -113,8 +112,17 @@ export function charUnder(text: PageText, x: number, y: number, tolerance = 1.5)
   return nearest
 }
 
+/** Where a drag begins or ends. */
+export interface TextEnd {
+  caret: number
+  /** What it lies in, in a line with both directions. */
+  run: TextRun | null
+}
+
 /** Where a caret goes for a point: before or after the nearest character. */
-export function caretAt(text: PageText, x: number, y: number): number {
+export const caretAt = (text: PageText, x: number, y: number): number => endAt(text, x, y).caret
+
+export function endAt(text: PageText, x: number, y: number): TextEnd {
   let nearest = -1
   let least = Number.POSITIVE_INFINITY
   let isBehind = false
@@ -127,13 +135,32 @@ export function caretAt(text: PageText, x: number, y: number): number {
     nearest = i
     isBehind = seen.along > 0
   }
-  if (nearest < 0) return 0
+  if (nearest < 0) return { caret: 0, run: null }
+  const run = runAt(text, nearest)
   let caret = nearest
-  if (isBehind !== RIGHT_TO_LEFT.test(text.chars[nearest]!)) {
+  if (isBehind !== !!run?.leftwards) {
     caret++
     while (caret < text.n && isWithinLetter(text, caret)) caret++
   } else while (caret > 0 && isWithinLetter(text, caret)) caret--
-  return caret
+  return { caret, run }
+}
+
+/** The caret on the other side of a number in Hebrew text, or of what else runs against its line. */
+const across = (caret: number, { start, end }: TextRun) =>
+  caret === start ? end : caret === end ? start : caret
+
+/**
+ * What lies between two ends. Seen from without, a number in Hebrew text begins on the right, though its first digit
+ * stands on the left.
+ */
+export function between(from: TextEnd, to: TextEnd): TextRange {
+  if (from.run && from.run.start === to.run?.start) return [from.caret, to.caret]
+  const seen = ({ caret, run }: TextEnd, other: TextEnd) => {
+    const outer = run?.isEmbedded ? across(caret, run) : caret
+    const isInside = other.run?.isEmbedded && across(other.caret, other.run) === other.caret
+    return isInside ? across(outer, other.run!) : outer
+  }
+  return [seen(from, to), seen(to, from)]
 }
 
 /** Whether a letter goes on with this character: a mark, or a part of what has one glyph or ActualText. */
@@ -174,7 +201,7 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
   const pieces: TextPiece[] = []
   let run: Rect | null = null
   let angle = 0
-  let leftwards = false
+  const leftwards = text.chars.slice(start, end).some(runsLeft)
   /** The capital that the run consists of. The letters beside a drop cap would else be as high as that. */
   let capital: Rect | null = null
   const endRun = () => {
@@ -184,10 +211,10 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
     if (!hasBox(text, i)) continue
     const charAngle = text.angles?.[i] ?? 0
     const char = cell(text, i, charAngle)
-    leftwards ||= RIGHT_TO_LEFT.test(text.chars[i]!)
     const isBesideCap = capital && isDropCap(capital, char) && /^\p{L}$/u.test(text.chars[i]!)
     const isOnLine = Math.abs(charAngle - angle) < SAME_ANGLE && !isBesideCap
-    if (run && isOnLine && joinsRun(run, char, leftwards)) {
+    const joins = run && isOnLine && joinsRun(run, char, leftwards)
+    if (run && joins && !(leftwards && hasOtherBetween(text, [start, end], run, char, angle))) {
       capital = null
       const right = Math.max(run.x + run.w, char.x + char.w)
       const bottom = Math.max(run.y + run.h, char.y + char.h)
@@ -200,7 +227,6 @@ export function selRects(text: PageText, a: number, b: number): TextPiece[] {
       run = char
       capital = /^\p{Lu}$/u.test(text.chars[i]!) ? char : null
       angle = charAngle
-      leftwards = RIGHT_TO_LEFT.test(text.chars[i]!)
     }
   }
   endRun()
@@ -242,6 +268,27 @@ function joinsRun(run: Rect, char: Rect, leftwards: boolean): boolean {
   if (Math.abs(char.y - run.y) >= 0.5 * height) return false
   const gap = char.x >= run.x - 2 ? char.x - run.x - run.w : run.x - char.x - char.w
   return (char.x >= run.x - 2 || leftwards) && gap < 1.5 * height
+}
+
+/** Whether a character outside of a range stands between two parts of it, as the rest of a number in Hebrew text. */
+function hasOtherBetween(
+  text: PageText,
+  [start, end]: TextRange,
+  run: Rect,
+  char: Rect,
+  angle: number
+): boolean {
+  const [left, right] = [Math.min(run.x + run.w, char.x + char.w), Math.max(run.x, char.x)]
+  if (right - left < 1) return false
+  const isBetween = (i: number) => {
+    if (!hasBox(text, i) || !text.chars[i]!.trim()) return false
+    const { x, w } = cell(text, i, angle)
+    return x + w / 2 > left && x + w / 2 < right
+  }
+  const isLine = (i: number) => i >= 0 && i < text.n && !isBreak(text.chars[i]!)
+  for (let i = end; isLine(i); i++) if (isBetween(i)) return true
+  for (let i = start - 1; isLine(i); i--) if (isBetween(i)) return true
+  return false
 }
 
 /** The text between two carets; words that a line end hyphenates are joined again. */

@@ -4,7 +4,15 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, Selection } from '../../core/document/doc'
 import type { LinedText } from '../../core/document/doc-pages'
-import { caretAt, charUnder, lineAt, wordAt } from '../../core/document/text-geometry'
+import {
+  between,
+  caretAt,
+  charUnder,
+  endAt,
+  lineAt,
+  type TextEnd,
+  wordAt
+} from '../../core/document/text-geometry'
 import { hook } from '../../core/hook'
 import { clamp, fromE } from '../../core/util'
 import { ctl, type ToolEvent } from '../controller'
@@ -43,7 +51,7 @@ interface Way {
 }
 
 type Drag =
-  | { kind: 'text'; doc: Doc; page: number; anchor: number; t: LinedText }
+  | { kind: 'text'; doc: Doc; page: number; anchor: TextEnd; t: LinedText }
   | (Way & {
       kind: 'move'
       doc: Doc
@@ -132,20 +140,21 @@ function startText({ doc, i: page, x, y, e }: ToolEvent, t: LinedText, count: nu
     const [start, end] = count === 2 ? wordAt(t, at) : lineAt(t, at)
     doc.sel = { kind: 'text', page, start, end }
   } else if (e.shiftKey && doc.sel?.kind === 'text' && doc.sel.page === page) {
-    const { start } = doc.sel
-    doc.sel = { kind: 'text', page, start, end: caretAt(t, x, y) }
-    selectDrag = { kind: 'text', doc, page, anchor: start, t }
+    const anchor = { caret: doc.sel.start, run: null }
+    const [start, end] = between(anchor, endAt(t, x, y))
+    doc.sel = { kind: 'text', page, start, end }
+    selectDrag = { kind: 'text', doc, page, anchor, t }
   } else {
     doc.sel = null
-    selectDrag = { kind: 'text', doc, page, anchor: caretAt(t, x, y), t }
+    selectDrag = { kind: 'text', doc, page, anchor: endAt(t, x, y), t }
   }
   doc.touch()
 }
 
 function dragText(drag: Drag & { kind: 'text' }, { vc, i, x, y }: ToolEvent): void {
-  const { doc, page, anchor: start, t } = drag
+  const { doc, page, anchor, t } = drag
   if (i === page) {
-    const end = caretAt(t, x, y)
+    const [start, end] = between(anchor, endAt(t, x, y))
     if (end === start && !doc.sel) return
     const crossed = doc.sel?.kind === 'text' && doc.sel.page2 !== undefined
     doc.sel = { kind: 'text', page, start, end }
@@ -159,8 +168,9 @@ function dragText(drag: Drag & { kind: 'text' }, { vc, i, x, y }: ToolEvent): vo
     fetchText(doc, i)
     return
   }
-  const end = i > page ? t.n : 0
-  doc.sel = { kind: 'text', page, start, end, page2: i, end2: caretAt(there, x, y) }
+  const [start, end] = between(anchor, { caret: i > page ? t.n : 0, run: null })
+  const [, end2] = between({ caret: 0, run: null }, endAt(there, x, y))
+  doc.sel = { kind: 'text', page, start, end, page2: i, end2 }
   doc.touch()
 }
 
