@@ -111,8 +111,9 @@ test('a whole answer of ten digits is a phone number', () =>
   assert.deepEqual(personalDataIn('2125550147', ['phone']), [[0, 10]]))
 
 test('a long text of figures, or without any end of a word, is soon read', () => {
-  const started = performance.now()
+  // Other programs on the computer take no part in it.
+  const before = process.cpuUsage()
   for (const part of ['1 ', '0 12 ', '1 111 ', '12.03.', 'a@a.', 'x'])
     personalDataIn(part.repeat(20_000), Object.keys(TEXTS) as PersonalKind[])
-  assert.ok(performance.now() - started < 10_000)
+  assert.ok(process.cpuUsage(before).user < 10_000_000)
 })
