@@ -134,6 +134,8 @@ test('a shortcut moves from one command to another, and comes back', async () =>
 
   await setKeys('save', null)
   assert.equal(cmd('save')?.keys, 'Ctrl+S')
+  assert.equal(commandForKey('Ctrl+S')?.id, 'save')
+  assert.equal(cmd('zoom-to')?.keys, 'Ctrl+Alt+Z')
   await setKeys('save-as', 'F12')
   assert.equal(commandForKey('Ctrl+Shift+S'), undefined)
 

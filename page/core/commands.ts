@@ -202,21 +202,19 @@ export function bindKeys(): void {
   }
 }
 
-/** Gives a command its own shortcuts, taking them from other commands; null: the built-in ones. */
+/** Gives a command shortcuts of the user's, or with null the built-in ones, and takes them from other commands. */
 export async function setKeys(id: string, keys: string | null): Promise<void> {
   const own: Record<string, string> = { ...app.settings.keys }
-  if (keys === null) delete own[id]
-  else {
-    for (const name of keyNames(keys)) {
-      const loser = keyMap.get(name)
-      if (loser === undefined || loser === id) continue
-      const left = own[loser] ?? CMDS.get(loser)?.keys
-      own[loser] = keyNames(left)
-        .filter(other => other !== name)
-        .join(', ')
-    }
-    own[id] = keys
+  for (const name of keyNames(keys ?? builtInKeys.get(id))) {
+    const loser = keyMap.get(name)
+    if (loser === undefined || loser === id) continue
+    const left = own[loser] ?? CMDS.get(loser)?.keys
+    own[loser] = keyNames(left)
+      .filter(other => other !== name)
+      .join(', ')
   }
+  if (keys === null) delete own[id]
+  else own[id] = keys
   await app.saveSettings({ keys: own })
 }
 

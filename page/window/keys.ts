@@ -95,8 +95,15 @@ function pressed(event: KeyboardEvent): void {
     return
   }
   if (!covered() && commandKey(event)) return
-  if (isBrowserKey(event)) event.preventDefault()
+  if (isBrowserKey(event) || selectsWindow(event)) event.preventDefault()
 }
+
+const TEXT_FIELD =
+  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=color])'
+
+/** Outside text fields, the browser would select all that the window says. */
+const selectsWindow = (event: KeyboardEvent): boolean =>
+  keyName(event) === 'Ctrl+A' && !(event.target as Element).matches(TEXT_FIELD)
 
 /** What a presentation has no room for, so that it can't be turned on behind its back. */
 const HIDDEN_WHILE_PRESENTING = /^(pane-|tool-|edit-|(ai-pane|read-mode|view-rulers)$)/

@@ -46,6 +46,7 @@ export function OptionsPage() {
         <General />
         <Opening />
         <Saving />
+        <Hands />
         <Questions />
         <RecognitionLanguages />
         <CjkFonts />
@@ -235,6 +236,13 @@ function Saving() {
           <Button label="Forget the answers" onClick={() => save({ answers: {} })} />
         )}
       </div>
+    </Section>
+  )
+}
+
+function Hands() {
+  return (
+    <Section title="Mouse, touch and keyboard">
       <Tick
         of="snap"
         label="Things being moved line up with the page and with each other (hold Alt to move freely)"

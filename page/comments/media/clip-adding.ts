@@ -5,7 +5,7 @@ import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
-import { basename, fromE, overlaps, padRect, toE, uid } from '../../core/util'
+import { basename, fromE, overlaps, padRect, plural, toE, uid } from '../../core/util'
 import { velm } from '../../core/velm'
 import { author } from '../records'
 import { probeClip } from './clip-probe'
@@ -66,7 +66,7 @@ async function addMediaBytes(
       others.map(other => fromE(other.rect))
     )
   )
-  const length = seconds ? ` (${Math.round(seconds)} seconds)` : ''
+  const length = seconds ? ` (${plural(Math.round(seconds), 'second')})` : ''
   const contents = `${kind === 'video' ? 'Video' : 'Sound'}: ${name}${length}`
   const spec = { id: `media-${uid().slice(0, 8)}`, rect, author: author(), contents }
   const add = () => doc.engine.call('addClip', doc.id, page, spec, { name, mime, data, poster })

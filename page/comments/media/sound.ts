@@ -4,7 +4,7 @@ import type { Sound } from '../../../engine/media/sounds'
 import type { Annot, Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { clamp, toE, uid } from '../../core/util'
+import { clamp, plural, toE, uid } from '../../core/util'
 import { author } from '../records'
 
 declare global {
@@ -55,7 +55,7 @@ async function addSound(doc: Doc, page: number, at: Point, sound: Sound): Promis
     id: `snd-${uid().slice(0, 8)}`,
     rect: toE({ x: clamp(at.x, 0, w - ICON), y: clamp(at.y, 0, h - ICON), w: ICON, h: ICON }),
     author: author(),
-    contents: `Sound comment (${Math.round(secondsOf(sound) * 10) / 10} seconds)`
+    contents: `Sound comment (${plural(Math.round(secondsOf(sound) * 10) / 10, 'second')})`
   }
   const add = () => doc.engine.call('addSound', doc.id, page, spec, sound)
   await doc.change('Add a sound comment', add, [page], 'annotate')
@@ -71,7 +71,7 @@ export async function playSound(doc: Doc, page: number, annot: Annot): Promise<S
   if (!startSound(sound)) return sound
   // Stop stays within reach for as long as the sound lasts.
   const shownMs = Math.max(5000, sound.seconds * 1000)
-  const text = `Playing the sound comment (${Math.round(sound.seconds)} seconds).`
+  const text = `Playing the sound comment (${plural(Math.round(sound.seconds), 'second')}).`
   app.toast(text, 'info', { label: 'Stop', run: stopSound }, shownMs)
   return sound
 }

@@ -17,7 +17,14 @@ export async function addToRecent(doc: Doc): Promise<void> {
     console.warn('The recent list was not updated.', failure)
     return
   }
-  setTimeout(() => renewThumbnail(doc).catch(noteFault), THUMBNAIL_AFTER_MS)
+  setTimeout(() => {
+    if (!doc.hasSecretsOnDisk) renewThumbnail(doc).catch(noteFault)
+  }, THUMBNAIL_AFTER_MS)
+}
+
+/** For a document that has hidden something: its file still tells that, and may never be saved over. */
+export async function dropThumbnail(doc: Doc): Promise<void> {
+  if (doc.path && !doc.closed && !app.cli) await keepThumbnail(doc.path, '')
 }
 
 /** Gives the recent list the first page as it is now; a protected document loses its picture there. */
@@ -26,9 +33,12 @@ export async function renewThumbnail(doc: Doc): Promise<void> {
   const { protection } = doc
   // No picture is better than one that shows what has been removed.
   const thumb = (await makeThumbnail(doc).catch(noteFault)) ?? ''
-  // Whatever has hidden something meanwhile has a new one made.
-  if (hidesMore(doc.protection, protection)) return
-  await velm.updateRecent(doc.path, { thumb })
+  // Whatever has hidden something meanwhile drops the picture.
+  if (!hidesMore(doc.protection, protection)) await keepThumbnail(doc.path, thumb)
+}
+
+async function keepThumbnail(path: string, thumb: string): Promise<void> {
+  await velm.updateRecent(path, { thumb })
   app.recent = await velm.recent()
   app.notify()
 }

@@ -3,7 +3,7 @@ import { app } from '../app'
 import { type Doc, dropTraces } from '../document/doc'
 import { basename } from '../util'
 import { velm } from '../velm'
-import { renewThumbnail } from './recent'
+import { dropThumbnail } from './recent'
 import { renewRecoveryCopy } from './recovery'
 
 interface TempFile {
@@ -71,5 +71,5 @@ const OWN_PREFIX = /^\d+-[\da-f]{6}-/
 const KEPT_MS = 30_000
 
 dropTraces.answer(async doc => {
-  await Promise.allSettled([renewRecoveryCopy(doc), renewThumbnail(doc), deleteTempFiles(doc)])
+  await Promise.allSettled([renewRecoveryCopy(doc), dropThumbnail(doc), deleteTempFiles(doc)])
 })

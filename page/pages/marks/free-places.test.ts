@@ -92,7 +92,8 @@ test("the document's own footers and pictures take places, watermarks don't", as
   assert.equal(placesOf(await propose(doc, 'bates')), 'tr')
   assert.deepEqual(await findClash(doc, specOf('bates', firstForm('bates')), []), {
     slot: 'br',
-    page: 0
+    page: 0,
+    isAlone: true
   })
   // While somebody still types them.
   const unfinished = { ...firstForm('bates'), pages: { ...EVERY_PAGE, range: '99' } }
@@ -132,7 +133,7 @@ test('where the marks of the program stand is known without drawing a page', asy
   const { worker } = doc.engine as unknown as { worker: LocalWorker }
   worker.failing.add('takenAreas')
   const spec = specOf('bates', firstForm('bates'))
-  assert.deepEqual(await findClash(doc, spec, []), { slot: 'br', page: 0 })
+  assert.deepEqual(await findClash(doc, spec, []), { slot: 'br', page: 0, isAlone: false })
   worker.failing.delete('takenAreas')
   // No time is left on a long scan.
   const { now } = performance

@@ -143,24 +143,24 @@ export async function besideMarks(doc: Doc, spec: StampSpec): Promise<StampSpec>
   return spec
 }
 
-/** The first slot of the spec that would land on something, and where. */
+/** The first slot of the spec that would land on something, the first page on which it does, and whether others follow. */
 export async function findClash(
   doc: Doc,
   spec: StampSpec,
   leaving: string[],
   signal?: AbortSignal
-): Promise<{ slot: Slot; page: number } | null> {
+): Promise<{ slot: Slot; page: number; isAlone: boolean } | null> {
   const isLate = timeLimit()
   const isOver = () => signal?.aborted || isLate()
   const marked = await markedAreas(doc, spreadOf(doc, spec), leaving)
   for (const slot of filledSlots(spec)) {
     const alone = withOnly(spec, slot)
-    const [page] = await pagesOnMarks(doc, alone, marked)
-    if (page !== undefined) return { slot, page }
+    const [page, next] = await pagesOnMarks(doc, alone, marked)
+    if (page !== undefined) return { slot, page, isAlone: next === undefined }
   }
   for (const slot of filledSlots(spec)) {
-    const [page] = await takenPages(doc, withOnly(spec, slot), leaving, isOver, 1)
-    if (page !== undefined) return { slot, page }
+    const [page, next] = await takenPages(doc, withOnly(spec, slot), leaving, isOver, 2)
+    if (page !== undefined) return { slot, page, isAlone: next === undefined }
   }
   return null
 }

@@ -92,8 +92,10 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
       const clash = await findClash(doc, specOf(kind, form), replace ? subtypes : [], signal)
       if (signal.aborted) return
       const where = POSITIONS.find(([slot]) => slot === clash?.slot)?.[1].toLowerCase()
-      if (clash) setRemark(`Page ${clash.page + 1} already has something at the ${where}.`)
-      else setRemark('')
+      const page = clash && clash.page + 1
+      if (!clash) setRemark('')
+      else if (clash.isAlone) setRemark(`Page ${page} already has something at the ${where}.`)
+      else setRemark(`Page ${page} and others already have something at the ${where}.`)
     }
     const timer = setTimeout(() => look().catch(noteFault), LOOK_AFTER_MS)
     return () => {
