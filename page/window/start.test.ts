@@ -76,7 +76,10 @@ test('a dialog keeps the focus when the field that had it goes', async () => {
   const { page } = program
   await page.evaluate("void __vellumoraCmds.run('a11y-order')")
   await page.waitForSelector('.order-none')
-  assert.match(await focused(), /modal/)
+  await page.waitForSelector('.modal:focus')
+  // What lies behind it isn't selected.
+  await press('Control', 'a')
+  assert.equal(await page.evaluate(() => getSelection()?.toString()), '')
   await press('Escape')
   await page.waitForFunction(() => window.__vellumora.dialogs.length === 0)
 })

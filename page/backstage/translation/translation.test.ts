@@ -6,17 +6,14 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { type PDFDocument, PDFName, type PDFObject, PDFString } from '@cantoo/pdf-lib'
 import type { SerializedAXNode } from 'puppeteer-core'
+import { addNames, choosePicture, OF_PICTURE, OWN, openDialog } from '../../../tests/every-dialog'
 import { makePdf } from '../../../tests/pdf'
-import { makePng } from '../../../tests/picture-files'
 import { openProgram } from '../../../tests/window'
 import { dialogRegistry } from '../../core/dialogs'
 import '../../window/features'
 
 const userData = mkdtempSync(join(tmpdir(), 'vellumora-test-'))
-/** Stands in every name, and in what the document says itself. */
-const OWN = 'Qx'
 const file = join(userData, `${OWN}open.pdf`)
 writeFileSync(file, await makePdf([{ text: [`${OWN}text`] }, {}], addNames))
 const texts: string[] = JSON.parse(readFileSync('dist/bundle/words.json', 'utf8'))
@@ -38,35 +35,6 @@ const { page } = await openProgram([file], { userData })
 // After the program's own end.
 after(() => rm(userData, { recursive: true, force: true, maxRetries: 10 }))
 await page.waitForFunction(() => document.documentElement.lang === 'xx' && window.__vellumora.doc)
-
-/** A picture, a comment, fields, an attached file, a bookmark, a layer and a named place. */
-async function addNames(doc: PDFDocument): Promise<void> {
-  doc.setTitle(`${OWN}title`)
-  const { context, catalog } = doc
-  const [first] = doc.getPages()
-  const picture = await doc.embedPng(makePng(2, 2, () => [0, 0, 255]))
-  first!.drawImage(picture, { x: 200, y: 300, width: 200, height: 200 })
-  const text = (name: string) => PDFString.of(OWN + name)
-  const form = doc.getForm()
-  form.createTextField(`${OWN}field`).addToPage(first!, { x: 72, y: 500 })
-  form.createCheckBox(`${OWN}box`).addToPage(first!, { x: 72, y: 400 })
-  doc.attach(new Uint8Array(9), `${OWN}attached.txt`, { description: `${OWN}description` })
-  const note = { Type: 'Annot', Subtype: 'Text', Rect: [300, 700, 320, 720] }
-  first!.node.addAnnot(
-    context.register(context.obj({ ...note, T: text('writer'), Contents: text('comment') }))
-  )
-  const there = [first!.ref, 'Fit']
-  const outlines = context.nextRef()
-  const mark = context.register(
-    context.obj({ Title: text('bookmark'), Parent: outlines, Dest: there })
-  )
-  context.assign(outlines, context.obj({ First: mark, Last: mark, Count: 1 }))
-  const layer = context.register(context.obj({ Type: 'OCG', Name: text('layer') }))
-  const set = (key: string, value: PDFObject) => catalog.set(PDFName.of(key), value)
-  set('Outlines', outlines)
-  set('OCProperties', context.obj({ OCGs: [layer], D: { Order: [layer] } }))
-  set('Dests', context.obj({ [`${OWN}place`]: there }))
-}
 
 /** What the window shows in plain English, and the names that a table could translate. */
 const bareTexts = () =>
@@ -173,72 +141,17 @@ test('no page of the File view shows bare English or a nameless control', async 
   await show(null)
 })
 
-/** What dialogs need beside the document. Their own words are in the table, as everything else. */
-const PROPS: Record<string, object> = {
-  confirm: { title: 'Save', text: 'Save', ok: 'Save', cancel: 'Cancel', remember: 'x' },
-  ask: { title: 'Save', text: 'Save', buttons: ['Save'] },
-  prompt: { title: 'Save', label: 'Save' },
-  password: { name: `${OWN}.pdf`, wrong: true },
-  signature: { kind: 'sign' },
-  export: { kind: 'word' },
-  'ocr-text': { text: OWN },
-  'color-convert': { to: 'cmyk' },
-  'measure-known': { len: 100 },
-  'ai-consent': { what: 'Save', service: OWN },
-  'stamp-text': { kind: 'header' },
-  watermark: { kind: 'watermark' },
-  'fields-copy-pages': { page: 0 },
-  'form-merge': { fields: [OWN] },
-  'sig-details': {
-    check: {
-      chain: [{ name: OWN, issuer: OWN, from: '1', to: '2', fingerprint: '3', serial: '4' }]
-    }
-  },
-  'compare-result': { changes: [], olderName: OWN, newerName: OWN },
-  'archive-report': { ok: true, report: { problems: [], changes: [], notes: [] }, file: OWN }
-}
-/** They describe the chosen picture. */
-const OF_PICTURE = ['size-position', 'opacity', 'step-repeat', 'picture-crop', 'picture-adjust']
-
-const openDialog = (name: string) =>
-  page.evaluate(
-    async (name, props) => {
-      const { __vellumora: app } = window
-      for (const entry of app.dialogs) app.closeDialog(entry)
-      app.now()
-      const doc = app.doc!
-      const annots = await doc.annots(0)
-      const comment = annots.find(({ contents }) => contents)!
-      const widget = annots.find(annot => 'field' in annot)
-      const chosen = { page: 0, id: comment.id, mark: comment, widget }
-      let isOpen = true
-      void app.dialog(name, { doc, ...chosen, ...props }).then(() => {
-        isOpen = false
-      })
-      const frame = () => new Promise(requestAnimationFrame)
-      // One that has nothing to show says so in a notice.
-      while (isOpen && !document.querySelector('.modal')) await frame()
-      await frame()
-    },
-    name,
-    PROPS[name] ?? {}
-  )
+const show = (name: string) => openDialog(page, name)
 
 test('no dialog shows bare English or a nameless control', () =>
   check(
     Object.keys(dialogRegistry).filter(name => !OF_PICTURE.includes(name)),
-    openDialog
+    show
   ))
 
 test('no dialog about a picture shows bare English or a nameless control', async () => {
-  await page.evaluate(() => {
-    const { __vellumora: app } = window
-    for (const entry of app.dialogs) app.closeDialog(entry)
-    if (!document.querySelector('.edit-outlines')) void window.__vellumoraCmds.run('edit-content')
-  })
-  await page.locator('.block-image').click()
-  await page.waitForSelector('.edit-outlines .chosen')
-  await check(OF_PICTURE, openDialog)
+  await choosePicture(page)
+  await check(OF_PICTURE, show)
 })
 
 test('English comes back, and names were never touched', async () => {

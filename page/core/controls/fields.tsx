@@ -1,6 +1,6 @@
 // Choices and fields of dialogs and panes.
 import { createContext } from 'preact'
-import { useContext, useEffect, useRef, useState } from 'preact/hooks'
+import { useContext, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import './fields.css'
 
 /** The label of the row in which a field stands. */
@@ -112,7 +112,12 @@ export function NumberField(props: NumberFieldProps) {
   const [text, setText] = useState(String(value))
   // The browser reports an edit that Enter has finished once more, on Enter or on leaving the box.
   const entered = useRef<string | null>(null)
-  useEffect(() => setText(String(value)), [value])
+  const isTyping = useRef(false)
+  // At once: a number that changes with the field before it must show before the focus comes here and selects
+  // it. What somebody is typing stays.
+  useLayoutEffect(() => {
+    if (!isTyping.current) setText(String(value))
+  }, [value])
 
   const numberOf = (typed: string) => {
     const read = readNumber(typed, min, max)
@@ -121,6 +126,7 @@ export function NumberField(props: NumberFieldProps) {
   const isWrong = text !== '' && numberOf(text) !== Number(text)
   const finish = (typed: string) => {
     const number = numberOf(typed)
+    isTyping.current = false
     setText(String(number ?? value))
     if (number !== null) onChange(number)
   }
@@ -139,11 +145,17 @@ export function NumberField(props: NumberFieldProps) {
         disabled={disabled}
         onInput={event => {
           entered.current = null
+          isTyping.current = true
           setText(event.currentTarget.value)
         }}
         onChange={event => {
           if (entered.current === null) finish(event.currentTarget.value)
           entered.current = null
+        }}
+        onBlur={({ currentTarget }) => {
+          // Whoever types the old number again makes no change for the browser. The window may lose the focus, too.
+          if (isTyping.current && document.activeElement !== currentTarget)
+            finish(currentTarget.value)
         }}
         onKeyDown={event => {
           if (event.key !== 'Enter') return

@@ -24,7 +24,8 @@ export function useFocusReturn(): void {
   )
 }
 
-function hasFocus(): boolean {
+/** Whether anything in the window has the keyboard's focus. */
+export function hasFocus(): boolean {
   return document.activeElement !== null && document.activeElement !== document.body
 }
 

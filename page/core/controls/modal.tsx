@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact'
 import { useId, useLayoutEffect, useRef } from 'preact/hooks'
 import { IconButton } from './button'
 import { onEscape } from './escape'
-import { focusFirst, keepFocusInside, useFocusReturn } from './focus'
+import { focusFirst, hasFocus, keepFocusInside, useFocusReturn } from './focus'
 import { Icon } from './icon'
 import type { IconName } from './icons'
 import './modal.css'
@@ -39,9 +39,14 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
     return onEscape(() => close.current())
   }, [])
   useLayoutEffect(() => {
-    // When what had the focus has gone, the keys must not go to the window behind the dialog.
-    const top = [...document.querySelectorAll('.modal')].at(-1)
-    if (document.activeElement === document.body && top === box.current) box.current?.focus()
+    // When what had the focus has gone, the keys must not go to the window behind the dialog. On its way from
+    // one field to the next, the focus is nowhere, too: whether it has gone shows once the browser is done.
+    if (hasFocus()) return
+    const timer = setTimeout(() => {
+      const top = [...document.querySelectorAll('.modal')].at(-1)
+      if (!hasFocus() && top === box.current) box.current?.focus()
+    })
+    return () => clearTimeout(timer)
   })
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog does nothing

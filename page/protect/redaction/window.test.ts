@@ -24,6 +24,9 @@ test(
     const notice = (words: string) => page.waitForSelector(`::-p-text(${words})`)
 
     await page.waitForSelector('canvas')
+    const hasPicture = (wanted: boolean) =>
+      page.waitForFunction(`!!__vellumora.recent[0]?.thumb === ${wanted}`, { polling: 50 })
+    await hasPicture(true)
     await run('redact-mark')
     await page.waitForFunction("__vellumora.ui.tool === 'redact'")
     await run('redact-search')
@@ -37,8 +40,11 @@ test(
     await run('redact-apply')
     for (const label of ['Apply', 'Clean up…', 'Remove']) await press(label)
     await notice('Removed document properties and metadata. Save')
+    // The file isn't redacted yet, and won't be if the document is saved elsewhere.
+    await hasPicture(false)
     await run('save')
     await notice('Saved letter.pdf')
+    await hasPicture(true)
 
     const saved = readFileSync(path)
     assert.match(judge('pdftotext', saved, '-'), /^Dear\s+a+!/)
