@@ -244,7 +244,7 @@ test('clicks and arrows go from one number to the next, and none is lost', async
   const size = () =>
     page.evaluate(() => {
       const { w, h } = window.__vellumora.doc!.pages[0]!
-      return [w, h]
+      return [w, h].map(points => Math.round(points * 10) / 10)
     })
   const [w, h] = await size()
   await openDialog(page, 'crop')
@@ -255,19 +255,23 @@ test('clicks and arrows go from one number to the next, and none is lost', async
     Left: '30',
     Right: '40'
   })) {
-    await (await field(label))!.click({ count: 3 })
+    await (await field(label))!.click()
+    await pressWith('Control', 'a')
     await press(...margin)
   }
   // The arrow that counts up.
   const { x, y, width } = (await (await field('Top'))!.boundingBox())!
   await page.mouse.click(x + width - 8, y + 8)
-  await (await field('Pages'))!.click({ count: 3 })
+  await (await field('Pages'))!.click()
+  await pressWith('Control', 'a')
   await press('1', 'Enter')
   await page.waitForFunction(() => window.__vellumora.doc!.undoLabel === 'Crop pages')
-  assert.deepEqual(await size(), [w! - 70, h! - 31])
+  const cropped = await size()
   await page.evaluate(() => window.__vellumora.doc!.undo())
   // Some of the dialogs that follow are about it.
   await choosePicture(page)
+  // One step is a tenth.
+  assert.deepEqual(cropped, [w! - 70, h! - 30.1])
 })
 
 async function open(name: string, tab: number): Promise<number> {
