@@ -36,7 +36,9 @@ test('a place that is taken is told, and the usual one is remembered', async () 
   await page.waitForSelector('.mark-found')
   assert.equal(await page.$eval(POSITION, select => (select as HTMLSelectElement).value), 'bl')
   await page.select(POSITION, 'br')
-  await page.waitForSelector('::-p-text(Page 1 and others already have something at the bottom right.)')
+  await page.waitForSelector(
+    '::-p-text(Page 1 and others already have something at the bottom right.)'
+  )
   await page.keyboard.press('Escape')
   await page.waitForSelector('.modal', { hidden: true })
   const { pos } = (await page.evaluate(`__vellumora.settings.tools['stamp-bates']`)) as {
