@@ -2,7 +2,7 @@
 // around by a rule of thumb, which reverses the Latin words and numbers in them, takes a raised mark for a line of
 // its own, and says an ActualText more than once. So the order is worked out again here from where the
 // characters stand.
-import { hasRightToLeft, isMostlyRightToLeft, readsRightToLeft } from '../../common/bidi'
+import { hasRightToLeft, isMostlyRightToLeft, mirrored, readsRightToLeft } from '../../common/bidi'
 import { needsShaping } from '../../common/scripts'
 import { clippedTexts } from '../content/clipped-text'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
@@ -548,7 +548,21 @@ function visualClusters({ engine, textPage }: TextPage, line: TextChar[]): Clust
       unit.chars.reverse()
       unit.text = joined(unit.chars)
     }
+  if (!isLeftToRight) unmirrorBrackets(units)
   return withSpaces(gatherClusters(units), spaces)
+}
+
+const BRACKET = /^[()[\]{}«»‹›]$/
+
+/** PDFium mirrors the brackets behind right-to-left letters, also those of a line that runs to the right. */
+function unmirrorBrackets(units: Unit[]): void {
+  const told = units.toSorted((a, b) => a.chars[0].index - b.chars[0].index)
+  const strong = told.find(({ text }) => /[\p{L}\p{N}]/u.test(text))
+  let isMirrored = !!strong && told[0].x > strong.x
+  for (const unit of told)
+    if (/[\p{L}\p{N}]/u.test(unit.text))
+      isMirrored = /^\P{N}/u.test(unit.text) && hasRightToLeft(unit.text)
+    else if (isMirrored && BRACKET.test(unit.text)) unit.text = mirrored(unit.text)
 }
 
 /**

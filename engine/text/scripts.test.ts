@@ -53,6 +53,7 @@ for (const text of TEXTS)
 const MIXED = [
   'هذا self test جميل 2024',
   'abc אבג דהו def',
+  'abc (אבג דהו) def',
   'אבג hello big world, 12.5% דהו',
   'שלום (עולם) 123.',
   'אבג דהו(2) זחט'
@@ -72,6 +73,7 @@ for (const text of MIXED)
 const COLUMNS: [left: string, right: string][] = [
   ['14 april 1434', 'مرحبا بالعالم 25'],
   ['Date: 14 april', 'مرحبا'],
+  ['(january)', '(يناير)'],
   ['שלום (עולם) 123', 'hello big world, 12.5%']
 ]
 for (const [left, right] of COLUMNS)
