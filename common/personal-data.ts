@@ -168,7 +168,7 @@ const isDate = (text: string) => {
 }
 
 /** No day of a month. */
-const VERSION = /(?<!\p{L})v(?:er|ers|ersi[oó]n|ersione|ersão)?[.:]? ?\d\.\d\d?\.\d\d$/iu
+const VERSION = /(?<!\p{L})(?:v|ver(?:s|si[oó]n|sione|são)?[.:]? ?)\d\.\d\d?\.\d\d$/iu
 
 const datesIn = (text: string) => [
   ...rangesOf(text, (dates ??= datePattern()), isDate).filter(
@@ -298,12 +298,14 @@ const CUT_PHONE =
 
 function phonesIn(text: string): Range[] {
   const figures = OTHERS.reduce((left, find) => without(left, find(left)), text)
-  // Only beside a number does it matter whether the next one is a day: "555 0147\n12 March 2024".
-  const left = phoneNumbersIn(figures).length ? without(figures, datesIn(figures)) : figures
-  const found = phoneNumbersIn(left)
+  const overlaps = ([start, end]: Range) => found.some(([from, to]) => from < end && to > start)
+  let found = phoneNumbersIn(figures)
+  // A day with a name may follow: "555 0147\n12 March 2024".
+  const days = found.length ? datesIn(figures).filter(overlaps) : []
+  const left = without(figures, days)
+  if (days.length) found = phoneNumbersIn(left)
   for (const number of found)
-    for (const next of numbersBehind(text, number))
-      if (!found.some(([start, end]) => start < next[1] && end > next[0])) found.push(next)
+    for (const next of numbersBehind(text, number)) if (!overlaps(next)) found.push(next)
   return left.includes('…') ? [...found, ...rangesOf(without(left, found), CUT_PHONE)] : found
 }
 
