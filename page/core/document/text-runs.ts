@@ -20,6 +20,9 @@ export interface TextRun {
 /** Of letters and digits 1 or -1; other signs go with those around them. */
 const stepOf = (char: string) => (runsLeft(char) ? -1 : /[\p{L}\p{N}]/u.test(char) ? 1 : 0)
 
+/** In heights of a character, from the middle of one to that of the next. */
+const COLUMN_GAP = 2
+
 const isBreak = (char: string) => char === '\n' || char === '\r'
 
 /** Null in lines that run to the right alone. */
@@ -39,7 +42,8 @@ export function runAt(text: PageText, index: number): TextRun | null {
     const way = run ? Math.sign(place - last) : 0
     // Marks, and the letters of a ligature, have one place.
     const isWithin = run && (!way || /\p{M}/u.test(chars[i]!))
-    if (isWithin || (run && way === (run.step || own || way) && (!own || own === way))) {
+    const goesOn = run && way === (run.step || own || way) && (!own || own === way)
+    if (isWithin || (goesOn && Math.abs(place - last) < COLUMN_GAP * heightOf(text, i))) {
       run.end = i + 1
       run.step ||= own
     } else runs.push({ start: i, end: i + 1, step: own, place })
@@ -56,6 +60,8 @@ export function runAt(text: PageText, index: number): TextRun | null {
     isEmbedded: !!run.step && run.step !== step
   }
 }
+
+const heightOf = ({ boxes, heights }: PageText, i: number) => heights?.[i] || boxes[4 * i + 3]!
 
 /** Of a character's middle, along its line. */
 function placeOf({ boxes, angles }: PageText, i: number): number {
