@@ -34,7 +34,7 @@ const KINDS: [name: string, file: Uint8Array, fields: string][] = [
 ]
 
 for (const [i, [name, file, fields]] of KINDS.entries())
-  test(`${name} closes without an answer that it refuses, and keeps the others`, async () => {
+  test(`${name} closes and is saved without an answer that it refuses, and keeps the others`, async () => {
     const path = join(folder, `${i}.pdf`)
     writeFileSync(path, file)
     const open = async () => {
@@ -95,6 +95,20 @@ for (const [i, [name, file, fields]] of KINDS.entries())
     await until('!doc')
     await open()
     assert.deepEqual(await answers(), ['Ann', '1'])
+
+    await type(0, 'Eve')
+    await type(1, 'few')
+    await press('Control+s')
+    await page.waitForSelector(
+      `::-p-text(Saved ${i}.pdf without what you typed last. Type a number)`
+    )
+    assert.equal(await page.$eval('input:focus', el => (el as HTMLInputElement).value), 'few')
+    await press('Control+w')
+    await question(`Close ${i}.pdf`)
+    await press('Enter')
+    await until('!doc')
+    await open()
+    assert.deepEqual(await answers(), ['Eve', '1'])
     await press('Control+w')
     await until('!doc')
   })

@@ -13,7 +13,7 @@ import { EngineError } from '../document/engine-client'
 import { dropTyping, isUnsaved, openTyping, storeField, type Typing } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow } from './files'
-import { openMovedDoc } from './moving'
+import { moveToNewWindow, openMovedDoc } from './moving'
 import { autosave, offerRecovery, saveRecoveryCopy } from './recovery'
 import { saveAction, saveDoc, saveEnded } from './saving'
 
@@ -586,11 +586,12 @@ for (const [name, [kind, reason]] of Object.entries(UNSTORABLE))
     assert.deepEqual(await saved(), ['first', 'second'])
     assert.deepEqual([text, isUnsaved(doc)], ['unset', true])
 
-    // Typing goes on, and whoever closes the document is asked.
+    // Typing goes on, and whoever moves or closes the document is asked.
     text = 'unset still'
-    const asked = answer(2)
+    const asked = answer(null, 2)
+    await moveToNewWindow(doc)
     assert.equal(await app.closeDoc(doc), false)
-    assert.equal(asked.length, 1)
+    assert.equal(asked.length, 2)
     // Once it can be stored, it is.
     typing.refusal = undefined
     typing.write = (into, contents) => into.addAnnot(0, note(contents))
