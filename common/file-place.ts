@@ -2,4 +2,6 @@
 export interface FilePlace {
   address: string
   size: number
+  /** It lies where reading may take for ever: an engine that waits for a part would seem to hang. */
+  isFar?: boolean
 }

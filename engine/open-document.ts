@@ -11,7 +11,7 @@ import { type Origin, repairedOrigin } from './file/origin'
 import { fetchPageTree } from './file/page-tree-fetching'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
-import { type SaveOptions, savedBytes, savedFile } from './file/saving'
+import { type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { type Snapshot, Snapshots } from './file/snapshots'
 import type { CachedPage } from './pages/page-cache'
@@ -68,9 +68,6 @@ export class OpenDocument {
   /** Bytes of the file as opened or last replaced. */
   size: number
   readonly snapshots = new Snapshots()
-  /** Files that are on their way to the disk. */
-  readonly saved = new Map<number, FileVersion>()
-  private lastSave = 0
   hardPages = new HardPages()
   /** The password that opens the document; "" for none. */
   password = ''
@@ -354,6 +351,9 @@ export class OpenDocument {
 
   /** The document as a file; written anew only when it may have changed. */
   version(): FileVersion {
+    const { file } = this.now.file
+    // Nothing changes it while it arrives, and looking for damage would fetch all of it.
+    if (!file.isWhole) return file
     if (this.due) this.forReading()
     const { whole } = this
     if (!whole.current) {
@@ -437,13 +437,6 @@ export class OpenDocument {
     this.size = next.file.length
     this.compactSize = next.file.length
     return this.info()
-  }
-
-  /** Has a file of the document as it is now wait until it has been taken part by part. */
-  saveInParts(options: SaveOptions): { save: number; size: number } {
-    const file = FileVersion.of(savedFile(this, options))
-    this.saved.set(++this.lastSave, file)
-    return { save: this.lastSave, size: file.length }
   }
 
   // Undo

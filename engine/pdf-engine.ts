@@ -8,6 +8,7 @@ import type { SavedFile } from './file/saved-file'
 import { correctMetadataSaving } from './file/xmp-saving'
 import { withSoundXref } from './file/xref-writer'
 import { EngineHeap } from './heap'
+import { LargeArrays } from './large-arrays'
 import { startPdfium } from './pdfium'
 import { encodeOnCanvas } from './reading/canvas'
 import { type FontLoader, installFallbackFonts } from './text/fallback-fonts'
@@ -38,6 +39,7 @@ export class PdfEngine {
   sourceAt: (address: string) => FileSource = () => {
     throw new Error('There is no host to fetch files from.')
   }
+  readonly largeArrays = new LargeArrays()
   /** That of the document which the running operation works on. */
   inUse?: FileInUse
 

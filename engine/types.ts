@@ -337,10 +337,19 @@ export interface EngineRequest {
   id: number
   op: string
   args?: unknown[]
+  /** The same for arrays that have come before the request. */
+  isInParts?: true
 }
 
 export type EngineReply =
-  { id: number; ok: true; r: unknown } | { id: number; ok: false; error: string; code?: string }
+  | {
+      id: number
+      ok: true
+      r: unknown
+      /** In the answer, an `ArrayInParts` stands for each array that the page has to take part by part. */
+      isInParts?: true
+    }
+  | { id: number; ok: false; error: string; code?: string }
 
 export interface EngineProgress {
   progress: number

@@ -6,7 +6,7 @@ import { OpenDocuments } from './open-documents'
 import { OP_FACTS, OPS, type OpFacts } from './ops'
 import { PdfEngine } from './pdf-engine'
 import { setGlyphlessFont } from './text/text-layer'
-import { collectTransferables, release } from './transfer'
+import { release, replyOf } from './transfer'
 import type { EngineReply, EngineRequest } from './types'
 
 let docs: OpenDocuments | undefined
@@ -76,13 +76,15 @@ function handle(op: string, args: unknown[]): unknown {
   return run(docs, ...args)
 }
 
-async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
+async function answer({ id, op, args: sent = [], isInParts }: EngineRequest): Promise<void> {
+  const args = isInParts ? docs!.engine.largeArrays.putBack(sent) : sent
   const [doc, file] = args
   // A large one ends with its document.
   const closed = op === 'close' ? docs?.filesOf(String(doc)) : undefined
   try {
     const r = withPackedPages(await handle(op, args))
-    postMessage({ id, ok: true, r } satisfies EngineReply, { transfer: collectTransferables(r) })
+    const { reply, transfer } = replyOf(docs!.engine, id, r)
+    postMessage(reply, { transfer })
   } catch (failure) {
     // The page gets its text only.
     noteFault(failure)

@@ -394,6 +394,11 @@ export interface HostRequests {
   readFile(path: string): Uint8Array
   /** Keeps a large file open, for an engine to fetch what it needs first. Null for any other. */
   openParts(path: string): FilePlace | null
+  /**
+   * Nobody reads it for now. False when it can't be read any more once another file has taken its place, as one
+   * does with each save.
+   */
+  restParts(place: FilePlace): boolean
   closeParts(address: string): true
   writeFile(path: string, bytes: Uint8Array, options?: WriteOptions): true
   /** The copy gets the owner and the permissions of its original, and replaces what has its name. */

@@ -5,7 +5,7 @@ import { format } from 'node:util'
 import { noteFault } from '../common/faults'
 import { OP_FACTS, OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
-import { collectTransferables } from '../engine/transfer'
+import { replyOf } from '../engine/transfer'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/document/engine-client'
@@ -50,7 +50,9 @@ export class LocalWorker implements EngineWorker {
     LocalWorker.running.delete(this)
   }
 
-  async #answer({ id, op, args = [] }: EngineRequest): Promise<void> {
+  async #answer({ id, op, args: sent = [], isInParts }: EngineRequest): Promise<void> {
+    const { engine } = await this.#docs
+    const args = isInParts ? engine.largeArrays.putBack(sent) : sent
     let reply: EngineReply
     try {
       if (this.deadly.has(op)) throw new Error('RuntimeError: memory access out of bounds')
@@ -58,7 +60,8 @@ export class LocalWorker implements EngineWorker {
         throw new Error(`${op} failed`)
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
       const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
-      reply = { id, ok: true, r: structuredClone(r, { transfer: collectTransferables(r) }) }
+      const answer = replyOf(engine, id, r)
+      reply = structuredClone(answer.reply, { transfer: answer.transfer })
     } catch (failure) {
       noteFault(failure)
       const { message, code } = failure as { message: string; code?: string }

@@ -1,6 +1,7 @@
 // All that an open document is made of, its undo steps included, so that a page can keep it for when this engine
 // ends. A file goes there once: of its later versions, only what was appended.
 import { cached } from '../../common/cached'
+import { isTooLarge } from '../../common/large-arrays'
 import type { OpenDocument } from '../open-document'
 import { FileVersion } from './file-version'
 import { type Origin, withFiles } from './origin'
@@ -35,17 +36,19 @@ export function noteOpened(file: Uint8Array): void {
   numbers.set(file, OPENED)
 }
 
-/** The state, and those of its parts that the page doesn't have. */
+/** The state, and those of its parts that the page doesn't have. Null when one of these is too large for it. */
 export function documentState(
   doc: OpenDocument,
   has: number[]
-): { state: DocumentState; parts: Map<number, Blob> } {
+): { state: DocumentState; parts: Map<number, Blob> } | null {
   const known = new Set(has)
   const parts = new Map<number, Blob>()
+  let isPossible = true
   const numberOf = (part: Uint8Array) => {
     const number = numbers.get(part) ?? ++last
     numbers.set(part, number)
-    if (!known.has(number)) parts.set(number, new Blob([part as Uint8Array<ArrayBuffer>]))
+    if (isTooLarge(part)) isPossible &&= known.has(number)
+    else if (!known.has(number)) parts.set(number, new Blob([part as Uint8Array<ArrayBuffer>]))
     known.add(number)
     return number
   }
@@ -65,7 +68,8 @@ export function documentState(
     ([, { file }]) => now.file.sizeOfOthers([file]) <= MOST_FOR_UNDO
   )
   const snapshots = new Map(near.map(([id, snapshot]) => [id, keep(snapshot)]))
-  return { state: { size: doc.size, now: keep(now), snapshots }, parts }
+  const state = { size: doc.size, now: keep(now), snapshots }
+  return isPossible ? { state, parts } : null
 }
 
 /** What the state was made of. */

@@ -2,11 +2,13 @@
 
 import type { FilePlace } from '../../common/file-place'
 import { type DocumentState, documentState } from '../file/document-state'
-import type { SaveOptions } from '../file/saving'
+import { FileVersion } from '../file/file-version'
+import { type SaveOptions, savedFile } from '../file/saving'
 import { pageToPdf } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { OpenDocuments } from '../open-documents'
-import { atOnce, opens } from './table'
+import type { PdfEngine } from '../pdf-engine'
+import { apart, atOnce, opens } from './table'
 
 type Bytes = Uint8Array | ArrayBuffer
 
@@ -26,6 +28,23 @@ export const engineOpenOps = {
     'early'
   ),
   ...opens({ takeMore: (docs: OpenDocuments, id: string) => docs.get(id).takeMore() }, 'early'),
+  ...apart(
+    {
+      takePart: (
+        { largeArrays }: PdfEngine,
+        number: number,
+        size: number,
+        from: number,
+        part: Uint8Array
+      ) => largeArrays.take(number, size, from, part),
+      fetchMore: ({ largeArrays, sourceAt }: PdfEngine, number: number, place: FilePlace) =>
+        largeArrays.fetchMore(number, place, sourceAt(place.address)),
+      keptPart: ({ largeArrays }: PdfEngine, number: number, from: number, to: number) =>
+        largeArrays.part(number, from, to),
+      dropKept: ({ largeArrays }: PdfEngine, number: number) => largeArrays.drop(number)
+    },
+    'early'
+  ),
   ...opens({
     resume: (
       docs: OpenDocuments,
@@ -47,10 +66,9 @@ export const engineOpenOps = {
   ...atOnce({
     documentState,
     save: (doc: OpenDocument, options?: SaveOptions) => doc.save(options),
-    saveInParts: (doc: OpenDocument, options: SaveOptions) => doc.saveInParts(options),
-    savedPart: (doc: OpenDocument, save: number, from: number, to: number) =>
-      doc.saved.get(save)!.subarray(from, to).slice(),
-    dropSaved: (doc: OpenDocument, save: number) => doc.saved.delete(save),
+    /** The file as it is now waits until it has been taken part by part, also when the document is closed. */
+    saveInParts: (doc: OpenDocument, options: SaveOptions) =>
+      doc.engine.largeArrays.keep(FileVersion.of(savedFile(doc, options))),
     hasSnapshot: (doc: OpenDocument, snap: number) => doc.snapshots.has(snap),
     checkNextObjects: (doc: OpenDocument) => doc.loaded.checkNext(),
     toPdf: (doc: OpenDocument, page: number, x: number, y: number) =>

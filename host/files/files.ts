@@ -7,7 +7,7 @@ import type { Handlers } from '../handlers'
 import { askingWindow, stoppable } from '../requests'
 import { tempFolder } from '../run-folders'
 import { fileBytes } from '../runtime/bytes'
-import { closeParts, openParts } from '../runtime/open-files'
+import { closeParts, openParts, restParts } from '../runtime/open-files'
 import { userPath } from '../this-run'
 import { askDisk, mayHang, placeOf } from './places'
 import { statOf } from './replacing'
@@ -159,8 +159,12 @@ async function intoFolder<Result>(write: Promise<Result>): Promise<Result> {
 
 export const fileHandlers = {
   readFile: path => askDisk(realPath(path), () => fileBytes(path)),
-  // An engine that waits for a server would seem to hang.
-  openParts: path => (mayHang(realPath(path)) ? null : openParts(path, askingWindow()?.id)),
+  openParts(path) {
+    const window = askingWindow()?.id
+    const isFar = mayHang(realPath(path))
+    return askDisk(path, () => openParts(path, isFar, window))
+  },
+  restParts: ({ address, isFar = false }) => restParts(address, isFar),
   async closeParts(address): Promise<true> {
     await closeParts(address)
     return true

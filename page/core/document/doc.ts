@@ -1,6 +1,8 @@
 // An open PDF: its engine and file, its views and what was drawn for them, and what is selected.
 
+import { noteFault } from '../../../common/faults'
 import type { FilePlace } from '../../../common/file-place'
+import { isTooLarge } from '../../../common/large-arrays'
 import type { DocInfo, PageInfo, SearchHit } from '../../../engine/types'
 import { cancelled, Refusal } from '../errors'
 import { hook } from '../hook'
@@ -106,6 +108,8 @@ export class Doc extends DocPages {
   xfa?: XfaState
   /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number
+  /** `edits` of what the document's file has. */
+  savedVer = 0
   lastRestart?: number
 
   readonly heavyPages = new HeavyPages(this)
@@ -166,7 +170,8 @@ export class Doc extends DocPages {
   /**
    * Fails with an `EngineError`: code "password" or "format" when that is why. With `firstPages`, a long
    * document shows sooner: the pages behind them are taken for alike until `readPages`. One that is given
-   * by its place shows before the engine has fetched all of it; code "whole" when it can't be opened so.
+   * by its place then shows before the engine has fetched all of it, unless it is far; code "whole" when it can't
+   * be opened so.
    */
   async open(
     file: Uint8Array | FilePlace,
@@ -175,21 +180,29 @@ export class Doc extends DocPages {
   ): Promise<DocInfo> {
     const { engine, id } = this
     await this.#prepare(engine)
-    const moved = file instanceof Uint8Array ? await copyBytes(file) : file
-    const transfer = moved instanceof Uint8Array ? [moved.buffer] : []
+    const isHere = file instanceof Uint8Array
+    // What goes to the engine in parts is copied on its way.
+    const moved = isHere && !isTooLarge(file) ? await copyBytes(file) : null
+    const transfer = moved ? [moved.buffer] : []
+    const arrives = !isHere && !file.isFar && firstPages !== undefined
+    const content = moved ?? (isHere || arrives ? file : await engine.fetchFile(file))
     const password = typeof key === 'string' ? key : ''
-    const info = await engine.callT('open', transfer, id, moved, password, firstPages)
+    const info = await engine.callT('open', transfer, id, content, password, firstPages)
     this.opened(key, info)
     this.setInfo(info)
     this.guessPages()
-    if (file instanceof Uint8Array) {
+    if (isHere) {
       const kept = this.keepBytes(file) ? file : null
       this.savedAs(kept)
       if (kept) this.kept.opened(kept)
     } else {
       this.savedAs(null)
-      this.kept.opened('on disk')
-      const arrival = engine.completeFile(id)
+      this.kept.opened(file)
+      const arrival = arrives ? engine.completeFile(id) : Promise.resolve()
+      arrival.then(
+        () => this.kept.rest().catch(noteFault),
+        () => {}
+      )
       // Signatures are about all of its bytes.
       if (info.signatureCount) {
         await arrival
@@ -200,10 +213,15 @@ export class Doc extends DocPages {
   }
 
   /** Goes on in this engine as if it had been the document's all the time. */
-  async resume(engine: Engine, { state, parts, edits }: Restart): Promise<void> {
+  async resume(engine: Engine, { state, parts, edits, protection }: Restart): Promise<void> {
     await this.#prepare(engine)
-    const buffers = Array.from(parts.values(), ({ buffer }) => buffer as ArrayBuffer)
-    const info = await engine.callT('resume', buffers, this.id, state, parts)
+    const files = new Map<number, Uint8Array>()
+    for (const [number, part] of parts)
+      files.set(number, part instanceof Uint8Array ? part : await engine.fetchFile(part))
+    const buffers = [...files.values()].flatMap(({ buffer }) => (buffer as ArrayBuffer) ?? [])
+    const info = await engine.callT('resume', buffers, this.id, state, files)
+    void this.kept.rest().catch(noteFault)
+    this.restoreProtection(protection)
     this.engine = engine
     for (const edit of edits) await this.takeSmall(edit)
     await this.reload(info)
@@ -291,11 +309,11 @@ export class Doc extends DocPages {
     await this.syncXfa()
     const { engine, id } = this
     const { incremental } = this.protection
-    const { save, size } = await engine.call('saveInParts', id, { incremental, date })
+    const { arrayInParts, size } = await engine.call('saveInParts', id, { incremental, date })
     return {
       size,
-      part: (from, to) => engine.call('savedPart', id, save, from, to),
-      end: () => void engine.call('dropSaved', id, save).catch(() => {})
+      part: (from, to) => engine.call('keptPart', arrayInParts, from, to),
+      end: () => void engine.call('dropKept', arrayInParts).catch(() => {})
     }
   }
 
@@ -354,6 +372,7 @@ export class Doc extends DocPages {
   dispose(passesOnEngine = false): void {
     this.closed = true
     this.savedAs(null)
+    this.kept.forget()
     this.xfa?.release()
     this.#dropPictures()
     this.queue.cancel(() => true)

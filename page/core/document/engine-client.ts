@@ -1,5 +1,13 @@
 // The page's side of an engine worker: numbered requests, progress reports, and what happens when
 // the engine dies or never comes back from a damaged file.
+import type { FilePlace } from '../../../common/file-place'
+import {
+  type ArrayInParts,
+  exchange,
+  isInParts,
+  isTooLarge,
+  MESSAGE
+} from '../../../common/large-arrays'
 import { withUnpackedPages } from '../../../common/page-records'
 import type { EngineOps, OpFacts } from '../../../engine/ops'
 import type {
@@ -8,6 +16,7 @@ import type {
   EngineRequest,
   RenderOptions
 } from '../../../engine/types'
+import { freeBytes } from '../free-bytes'
 import { appUrl } from '../velm'
 
 export type OpName = keyof EngineOps
@@ -165,7 +174,14 @@ export class Engine {
     if (this.dead) return Promise.reject(new EngineError(DEAD, 'crash'))
     if (this.arrival && !facts[op]?.includes('early'))
       return this.arrival.then(() => this.callT(op, transfer, ...args))
-    const request: EngineRequest = { id: ++this.seq, op, args }
+    const { large, hasParts } = largeIn(args)
+    if (large.size) return this.#callInParts(op, transfer, args, large)
+    const request: EngineRequest = {
+      id: ++this.seq,
+      op,
+      args,
+      ...(hasParts && { isInParts: true })
+    }
     const work = pageWork(request)
     // A page that can't be drawn is left alone altogether.
     const isSlow = this.drawHeavy && work?.startsWith('draw ') && this.refused.get(work) === 'slow'
@@ -180,6 +196,61 @@ export class Engine {
       this.pending.set(request.id, { request, resolve, reject })
       this.#watchWork()
     })
+  }
+
+  /** For a request with arrays that are too large for a message. */
+  async #callInParts<Name extends OpName>(
+    op: Name,
+    transfer: Transferable[],
+    args: OpArgs<Name>,
+    large: Set<Uint8Array>
+  ): Promise<OpResult<Name>> {
+    const sent = new Map<object, ArrayInParts>()
+    for (const array of large) {
+      sent.set(array, await this.#sendInParts(array))
+      if (transfer.includes(array.buffer as ArrayBuffer)) freeBytes(array)
+    }
+    const moved = transfer.filter(item => !(item instanceof ArrayBuffer) || item.byteLength)
+    return this.callT(op, moved, ...(exchange(args, part => sent.get(part)) as OpArgs<Name>))
+  }
+
+  async #sendInParts(array: Uint8Array): Promise<ArrayInParts> {
+    const stand: ArrayInParts = { arrayInParts: ++lastArray, size: array.length }
+    for (let from = 0; from < array.length; from += MESSAGE.partBytes) {
+      const part = array.slice(from, from + MESSAGE.partBytes)
+      await this.callT('takePart', [part.buffer], stand.arrayInParts, array.length, from, part)
+    }
+    return stand
+  }
+
+  /** Has the engine fetch the whole of a file that the host keeps open, for a request that takes its bytes. */
+  async fetchFile(place: FilePlace): Promise<Uint8Array> {
+    const stand: ArrayInParts = { arrayInParts: ++lastArray, size: place.size }
+    while (await this.callT('fetchMore', [], stand.arrayInParts, place));
+    return stand as unknown as Uint8Array
+  }
+
+  /** Takes an array out of the engine that is too large for a message. */
+  async #takeInParts({ arrayInParts: number, size }: ArrayInParts): Promise<Uint8Array> {
+    try {
+      const array = new Uint8Array(size)
+      for (let from = 0; from < size; from += MESSAGE.partBytes) {
+        const part = await this.callT('keptPart', [], number, from, from + MESSAGE.partBytes)
+        array.set(part, from)
+        freeBytes(part)
+      }
+      return array
+    } finally {
+      this.callT('dropKept', [], number).catch(() => {})
+    }
+  }
+
+  async #wholeAnswer(answer: unknown): Promise<unknown> {
+    const taken = new Map<object, Uint8Array>()
+    const parts: ArrayInParts[] = []
+    exchange(answer, part => void (isInParts(part) && parts.push(part)))
+    for (const part of parts) taken.set(part, await this.#takeInParts(part))
+    return exchange(answer, part => taken.get(part))
   }
 
   /** As `call`, for operations whose last argument is a progress id; it is added here. */
@@ -275,7 +346,9 @@ export class Engine {
     if (!this.pending.size) this.#stopWatch()
     if (message.ok) {
       this.#ended.add(pageWork(waiting.request))
-      waiting.resolve(withUnpackedPages(message.r) as never)
+      if (message.isInParts)
+        this.#wholeAnswer(message.r).then(waiting.resolve as () => void, waiting.reject)
+      else waiting.resolve(withUnpackedPages(message.r) as never)
       return
     }
     if (message.code === 'heavy') {
@@ -340,6 +413,20 @@ export class Engine {
       }
     }, 1000)
   }
+}
+
+/** The arrays that went to engines in parts are numbered. */
+let lastArray = 0
+
+/** The arrays among the arguments that are too large for a message, and whether some have gone ahead in parts. */
+function largeIn(args: unknown[]): { large: Set<Uint8Array>; hasParts: boolean } {
+  const large = new Set<Uint8Array>()
+  let hasParts = false
+  exchange(args, part => {
+    if (part instanceof Uint8Array && isTooLarge(part)) large.add(part)
+    hasParts ||= isInParts(part)
+  })
+  return { large, hasParts }
 }
 
 let warm: Engine | null = null

@@ -1,8 +1,10 @@
 // What a document's engine knows, kept outside of it: when a page is too much for that, another engine goes on
 // from here, and nothing is lost.
 import { noteFault } from '../../../common/faults'
+import type { FilePlace } from '../../../common/file-place'
 import type { EngineOps } from '../../../engine/ops'
 import { copyBytes } from '../util'
+import { velm } from '../velm'
 import type { Doc } from './doc'
 import type { SmallEdit } from './doc-changes'
 import type { Protection } from './protection'
@@ -15,9 +17,11 @@ const OPENED = 0
 /** What another engine goes on from. */
 export interface Restart {
   state: State
-  parts: Map<number, Uint8Array>
+  /** A file that lies on the disk is fetched from there. */
+  parts: Map<number, Uint8Array | FilePlace>
   /** What was done since. */
   edits: SmallEdit[]
+  protection: Protection
 }
 
 /** The document when its engine was last asked. */
@@ -26,6 +30,8 @@ interface Moment {
   /** `Doc.edits`. */
   edits: number
   protection: Protection
+  /** Milliseconds since 1970. */
+  time: number
 }
 
 /** So many small edits can be done again; each is quicker than asking the engine for all of a long document. */
@@ -45,28 +51,40 @@ export class KeptState {
   #waits = false
   /** What the document's files consist of. */
   readonly #parts = new Map<number, Blob | Uint8Array>()
-  /** The file that was opened lies on the disk, and so needn't be kept. */
-  #isOnDisk = false
+  /** Where the file that was opened lies on the disk, and so needn't be kept. */
+  #place: FilePlace | null = null
+  /** It can still be read from there when another file has taken its place. */
+  #outlivesSaves = false
 
   constructor(private readonly doc: Doc) {}
 
   /** The engine has opened this file, which stays in memory, or one on the disk. */
-  opened(file: Uint8Array | 'on disk'): void {
+  opened(file: Uint8Array | FilePlace): void {
     this.forget()
-    if (file === 'on disk') this.#isOnDisk = true
-    else this.#parts.set(OPENED, file)
+    if (file instanceof Uint8Array) this.#parts.set(OPENED, file)
+    else this.#place = file
+  }
+
+  /** Nobody reads the file on the disk until an engine has stopped. */
+  async rest(): Promise<void> {
+    const place = this.#place
+    if (!place) return
+    const outlivesSaves = await velm.restParts(place)
+    if (place === this.#place) this.#outlivesSaves = outlivesSaves
   }
 
   /** The document's file on the disk is another one now, and so is the one in memory. */
   saved(): void {
     const opened = this.#parts.get(OPENED)
     const isLarge = opened instanceof Uint8Array && opened.length > SMALL_BYTES
-    if (this.#isOnDisk || isLarge) this.forget()
+    if ((this.#place && !this.#outlivesSaves) || isLarge) this.forget()
   }
 
   /** The engine goes on with another file. */
   forget(): void {
-    this.#isOnDisk = false
+    if (this.#place) velm.closeParts(this.#place.address).catch(() => {})
+    this.#place = null
+    this.#outlivesSaves = false
     this.#parts.clear()
     this.#last = this.#asked = undefined
   }
@@ -79,13 +97,23 @@ export class KeptState {
     return last?.protection === protection && edits === last.edits + length && length <= MOST_SMALL
   }
 
+  /** `Doc.edits` of the newest state that the document can be brought back to, and its time. */
+  get newest(): { edits: number; time: number } | null {
+    return this.#last
+      ? { edits: this.#last.edits + this.#since.length, time: this.#last.time }
+      : null
+  }
+
+  /** An edit that is about to be counted. It can't be done again after one that wasn't small. */
   note(edit: SmallEdit): void {
-    if (this.#since.length <= MOST_SMALL) this.#since.push(edit)
+    if (this.newest?.edits !== this.doc.edits || this.#since.length > MOST_SMALL) return
+    this.#since.push(edit)
+    this.#last!.time = Date.now()
   }
 
   /** Ahead of the first change, the engine has little to tell. */
   begin(): void {
-    if (!this.#last && (this.#isOnDisk || this.#parts.size)) this.#ask()
+    if (!this.#last && (this.#place || this.#parts.size)) this.#ask()
   }
 
   /** Ahead of work that may end the engine. */
@@ -100,17 +128,19 @@ export class KeptState {
     const isPossible = engine.onCrash && !engine.dead && !engine.arrival && !doc.isHalfChanged
     if (!isPossible || this.isCurrent || this.#asked === edits) return
     const has = [...this.#parts.keys()]
-    if (this.#isOnDisk) has.push(OPENED)
+    if (this.#place) has.push(OPENED)
     this.#asked = edits
-    engine.call('documentState', doc.id, has).then(({ state, parts }) => {
+    engine.call('documentState', doc.id, has).then(told => {
       // It may have been saved since.
       if (this.#asked === undefined) return
       this.#asked = undefined
+      if (!told) return
+      const { state, parts } = told
       for (const [number, part] of parts) this.#parts.set(number, part)
       const used = partsOf(state)
       for (const number of this.#parts.keys()) if (!used.has(number)) this.#parts.delete(number)
       // What the engine did before it told this has been answered, and counted.
-      this.#last = { state, edits: doc.edits, protection: doc.protection }
+      this.#last = { state, edits: doc.edits, protection: doc.protection, time: Date.now() }
       this.#since = []
     }, noteFault)
   }
@@ -129,20 +159,20 @@ export class KeptState {
     this.#ask()
   }
 
-  /** `readFile` reads the one on the disk; null when that is another one by now. */
-  async read(readFile: () => Promise<Uint8Array | null>): Promise<Restart | null> {
-    if (!this.#last || !this.isCurrent) return null
-    const { state } = this.#last
+  /** The newest state that is known. */
+  async read(): Promise<Restart | null> {
+    if (!this.#last) return null
+    const { state, protection } = this.#last
     const edits = [...this.#since]
-    const parts = new Map<number, Uint8Array>()
+    const parts: Restart['parts'] = new Map()
     for (const number of partsOf(state)) {
       const kept = this.#parts.get(number)
       const part = kept instanceof Blob ? new Uint8Array(await kept.arrayBuffer()) : kept
-      const bytes = part ? await copyBytes(part) : await readFile()
-      if (!bytes) return null
-      parts.set(number, bytes)
+      const found = part ? await copyBytes(part) : this.#place
+      if (!found) return null
+      parts.set(number, found)
     }
-    return { state, parts, edits }
+    return { state, parts, edits, protection }
   }
 }
 

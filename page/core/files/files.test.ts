@@ -802,7 +802,10 @@ test('recovered work asks before it replaces a file that was changed since', asy
 
 /** As if its engine stopped too soon after a change to have told it. */
 const stopKeeping = ({ kept }: Doc) =>
-  Object.defineProperty(kept, 'isCurrent', { value: false, configurable: true })
+  Object.defineProperties(kept, {
+    isCurrent: { value: false, configurable: true },
+    newest: { value: null, configurable: true }
+  })
 
 /** Ends the document's engine and waits until it has another. */
 async function endEngine(doc: Doc): Promise<void> {

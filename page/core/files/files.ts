@@ -86,10 +86,10 @@ async function openEarly(path: string, password?: string): Promise<Doc | null | 
   const doc = new Doc()
   doc.name = basename(path)
   const file = factsOf(path)
+  let early: null | undefined = null
   try {
     if (await openHere(doc, place, password)) return await present(doc, path, file)
     doc.dispose()
-    return null
   } catch (failure) {
     // Somebody works on it already, and that work is nowhere else.
     if (isUnsaved(doc)) {
@@ -99,10 +99,11 @@ async function openEarly(path: string, password?: string): Promise<Doc | null | 
     // It is damaged, locked for some people, or another one by now: reading all of it tells.
     if (app.docs.includes(doc)) await app.closeDoc(doc, false)
     else doc.dispose()
-    return undefined
-  } finally {
-    velm.closeParts(place.address).catch(() => {})
+    early = undefined
   }
+  // A document that has opened does so when it closes.
+  velm.closeParts(place.address).catch(() => {})
+  return early
 }
 
 /** Reads a file, and shows so from the start. A server may take long, or never answer. */

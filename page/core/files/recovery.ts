@@ -2,6 +2,7 @@
 // start, and a new engine for a document whose engine died.
 
 import { noteFault } from '../../../common/faults'
+import type { FilePlace } from '../../../common/file-place'
 import type { FileStat } from '../../../host/contract'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
@@ -22,7 +23,7 @@ import { errorText } from '../errors'
 import type { AnswerTo } from '../hook'
 import { basename, fileBytes, fmtTime, joinPath } from '../util'
 import { velm } from '../velm'
-import { changedElsewhere, factsOf, knownFiles } from './file-facts'
+import { factsOf, knownFiles } from './file-facts'
 import { isCertLocked, openForMe } from './hooks'
 import { takeFile } from './taken-file'
 
@@ -364,7 +365,7 @@ interface Reopened extends Opened {
 
 /** A file without its lock, and what opened it or will open it. */
 interface Opened {
-  bytes: Uint8Array
+  bytes: Uint8Array | FilePlace
   key: FileKey
 }
 
@@ -384,6 +385,8 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
   if (bytes) return { bytes, key: keyOf(protection) }
   if (!doc.path) return null
   const file = await factsOf(doc.path)
+  const place = protection.lock ? null : await velm.openParts(doc.path).catch(() => null)
+  if (place) return { bytes: place, key: protection.password, file }
   const saved = await fileBytes(doc.path)
     .then(file => unlocked(doc, file, protection))
     .catch(() => null)
@@ -425,36 +428,60 @@ const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) =>
   if (await doc.restart(() => reopen(doc))) await finishEditors(doc)
 }
 
-/** Goes on where the engine was when it stopped. False when not all of that is known. */
+/** Goes on from the newest state that is kept. False when that isn't possible. */
 async function resume(doc: Doc): Promise<boolean> {
-  const { engine, path } = doc
-  const readFile = async () =>
-    path && !changedElsewhere(doc, await factsOf(path)) ? fileBytes(path) : null
+  const { engine } = doc
   let next: Engine | undefined
   try {
-    const restart = await doc.kept.read(readFile)
+    const restart = await doc.kept.read()
     if (!restart || doc.closed) return false
     engine.terminate()
     next = new Engine()
     next.refused = engine.refused
     next.onCrash = reason => restartEngine(doc, reason)
     await doc.resume(next, restart)
+    return true
   } catch (failure) {
     noteFault(failure)
     next?.terminate()
     return false
   }
-  tellNothingLost(doc)
-  return true
 }
 
 const tellNothingLost = ({ name }: Doc) =>
   app.toast(`The PDF engine stopped on ${name}, so Vellumora restarted it. Nothing is lost.`)
 
+/** What came back with an earlier state of the document. */
+const toldAgain = (protection: Protection, reopened: Protection) =>
+  hidesMore(protection, reopened)
+    ? ' What you have removed or protected since then is as it was before. Do that again before you share the file.'
+    : ''
+
+/** `time` is missing for the file as it was saved. */
+const tellLost = ({ name }: Doc, time: string | undefined, lost: string) =>
+  app.toast(
+    time
+      ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${time}. Anything after that is lost, and Undo starts again.${lost}`
+      : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.${lost}`,
+    'info',
+    undefined,
+    12_000
+  )
+
 /** Whether the document is just as it was. */
 async function reopen(doc: Doc): Promise<boolean> {
-  if (await resume(doc)) return true
   const { name, saved, view, protection } = doc
+  const { isCurrent, newest } = doc.kept
+  const isNewer = newest && newest.edits > doc.savedVer && newest.edits >= (doc.recoverVer ?? 0)
+  if ((isCurrent || isNewer) && (await resume(doc))) {
+    if (isCurrent) tellNothingLost(doc)
+    else {
+      doc.forgetSteps()
+      doc.dirty = true
+      tellLost(doc, fmtTime(new Date(newest!.time)), toldAgain(protection, doc.protection))
+    }
+    return isCurrent
+  }
   const found = await findBytes(doc)
   if (!found) {
     app.toast(`The PDF engine stopped on ${name}. Close it and open it again.`, 'error')
@@ -463,9 +490,7 @@ async function reopen(doc: Doc): Promise<boolean> {
   if (doc.closed) return false
   const { refused } = doc.engine
   const reopened = found.copyTime ? copyProtection.get(doc)! : saved.protection
-  const lost = hidesMore(protection, reopened)
-    ? ' What you have removed or protected since then is as it was before. Do that again before you share the file.'
-    : ''
+  const lost = toldAgain(protection, reopened)
   const isSame = !found.copyTime && !doc.dirty
   const isWhole = isSame && !doc.canUndo && !doc.canRedo
   doc.forgetSteps()
@@ -490,15 +515,7 @@ async function reopen(doc: Doc): Promise<boolean> {
     return false
   }
   if (isWhole) tellNothingLost(doc)
-  else
-    app.toast(
-      found.copyTime
-        ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.${lost}`
-        : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.${lost}`,
-      'info',
-      undefined,
-      12_000
-    )
+  else tellLost(doc, found.copyTime, lost)
   return isSame
 }
 

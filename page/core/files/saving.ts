@@ -224,6 +224,7 @@ async function writeDoc(
   if (doc.closed) return
   const kept = bytes && doc.keepBytes(bytes) ? bytes : null
   doc.savedAs(kept, protection, file)
+  doc.savedVer = edits
   if (bytes && !kept) freeBytes(bytes)
   doc.setFile(path)
   if (doc.dirty) doc.savedOn(date)

@@ -2,13 +2,11 @@
 // goes there from its engine, part by part, without lying in the window's memory.
 import { noteFault } from '../../../common/faults'
 import type { Doc } from '../document/doc'
+import { LARGE_BYTES, partsOfFile } from '../document/doc-copy'
 import type { Protection } from '../document/protection'
 import { type FileWithTyping, fileToSave, isTyping } from '../document/typing'
 import { sentInParts } from '../velm'
 import { sealed } from './sealing'
-
-/** Up to this size, handing it over in one piece is quicker. */
-const LARGE_BYTES = 40_000_000
 
 /** With what the document was like at that moment. Whoever takes it ends it. */
 export interface TakenFile {
@@ -38,5 +36,7 @@ export async function takeFile(
       return { ...state, typed: new Map(), bytes: null, file: sentInParts(parts), end: parts.end }
   }
   const taken = await inOnePiece(doc, date)
+  const parts = partsOfFile(taken.bytes)
+  if (parts) return { ...state, ...taken, bytes: null, file: taken.bytes, end: parts.end }
   return { ...state, ...taken, file: await sealed(doc, taken.bytes), end() {} }
 }
