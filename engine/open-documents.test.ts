@@ -119,6 +119,23 @@ test('the first page of a large file shows when little of it has arrived', async
   docs.close('whole')
 })
 
+test('a form field on the first page of a large file shows when little of it has arrived', () => {
+  const file = scanOf(12, true)
+  let fetched = 0
+  docs.engine.sourceAt = () => ({
+    parts(ranges) {
+      const parts = joinPieces(ranges.map(([from, to]) => file.subarray(from, to)))
+      fetched += parts.length
+      return parts
+    },
+    stream: () => assert.fail()
+  })
+  docs.open('form', { address: 'form', size: file.length }, '', 2)
+  OPS.render(docs, 'form', 0, { scale: 0.1 })
+  assert.ok(fetched < 5_000_000, `${fetched} bytes fetched`)
+  docs.close('form')
+})
+
 for (const rot of [0, 1, 2, 3])
   test(`points find their way to the page and back, turned by ${rot} quarters`, () => {
     const g = { w: 300, h: 500, rot, ox: 20, oy: -10 }

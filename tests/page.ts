@@ -3,6 +3,7 @@ import { parse } from 'node:path'
 import { after } from 'node:test'
 import { format } from 'node:util'
 import { noteFault } from '../common/faults'
+import { exchange, isTooLarge } from '../common/large-arrays'
 import { OP_FACTS, OPS } from '../engine/ops'
 import { startDocuments } from '../engine/testing'
 import { replyOf } from '../engine/transfer'
@@ -19,6 +20,13 @@ import { Errors } from './errors'
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
 
 type AnyOp = (...args: unknown[]) => unknown
+
+/** Chromium refuses such a message. */
+function mustFit(message: unknown): void {
+  exchange(message, part => {
+    if (part instanceof Uint8Array && isTooLarge(part)) throw new Error('The array is too large.')
+  })
+}
 
 /** An engine worker in process. */
 export class LocalWorker implements EngineWorker {
@@ -40,6 +48,7 @@ export class LocalWorker implements EngineWorker {
   }
 
   postMessage(request: EngineRequest, transfer: Transferable[]): void {
+    mustFit(request.args)
     // Moves and copies as the way to a real worker does.
     const message = structuredClone(request, { transfer })
     this.asked.push(message.op)
@@ -61,6 +70,7 @@ export class LocalWorker implements EngineWorker {
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
       const r = op === 'init' ? OP_FACTS : await run!(await this.#docs, ...args)
       const answer = replyOf(engine, id, r)
+      mustFit(answer.reply)
       reply = structuredClone(answer.reply, { transfer: answer.transfer })
     } catch (failure) {
       noteFault(failure)

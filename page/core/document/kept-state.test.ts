@@ -75,6 +75,24 @@ for (const [name, [work, expected]] of Object.entries(CASES))
     await app.closeDoc(doc, false)
   })
 
+test('changes of a long document are kept soon, and an engine that stops takes the last one at most', async () => {
+  host.files.set('/docs/a.pdf', await makePdf(Array.from({ length: 1001 }, () => ({}))))
+  app.toasts = []
+  const doc = (await app.openPath('/docs/a.pdf'))!
+  const { engine } = doc
+  const remove = () => doc.change('Delete', () => engine.call('deletePages', doc.id, [1]))
+  await remove()
+  // Others come before anybody pauses.
+  for (let rests = 0; rests < 10 && !doc.kept.isCurrent; rests++) await engine.rested()
+  assert.ok(doc.kept.isCurrent)
+  ;(engine.worker as LocalWorker).deadly.add('documentState')
+  await remove()
+  while (doc.engine === engine || !app.toasts.length) await new Promise(setImmediate)
+  assert.match(app.toasts.at(-1)!.text, /reopened your work as it was at .*Undo starts again/)
+  assert.deepEqual([doc.count, doc.dirty, doc.canUndo], [1000, true, false])
+  await app.closeDoc(doc, false)
+})
+
 test('what was begun while the engine was busy with that page is done by the next one', async () => {
   const doc = await open()
   await stopOn(doc, 1, async () => {

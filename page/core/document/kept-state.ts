@@ -38,9 +38,8 @@ interface Moment {
 const MOST_SMALL = 100
 /** Up to this size, the file that was opened stays in memory after another was saved. */
 const SMALL_BYTES = 16_000_000
-/** Of a longer document the engine tells its state only when somebody has paused. */
-const MANY_PAGES = 1000
-const PAUSE_MS = 5000
+/** A search through a long document never rests. */
+const SOON_MS = 1000
 
 export class KeptState {
   #last: Moment | undefined
@@ -118,7 +117,7 @@ export class KeptState {
 
   /** Ahead of work that may end the engine. */
   renew(): void {
-    if (this.doc.dirty && this.doc.count <= MANY_PAGES) this.#ask()
+    if (this.doc.dirty) this.#ask()
   }
 
   #ask(): void {
@@ -145,16 +144,12 @@ export class KeptState {
     }, noteFault)
   }
 
-  /** The same once nobody waits for the engine. */
+  /** The same soon after a change, when nobody waits for the engine. */
   async renewSoon(): Promise<void> {
     const { doc } = this
     if (this.#waits || this.isCurrent || !doc.engine.onCrash) return
     this.#waits = true
-    for (let edits = -1; doc.count > MANY_PAGES && edits !== doc.edits; ) {
-      edits = doc.edits
-      await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
-    }
-    await doc.engine.rested()
+    await doc.engine.rested(SOON_MS)
     this.#waits = false
     this.#ask()
   }
