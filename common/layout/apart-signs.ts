@@ -14,8 +14,8 @@ const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 const SPACE = 0.25
 /** In ems: wider is no space between a figure and its currency, and none between two words. */
 const [WIDEST_SPACE, APART] = [0.4, 0.6]
-/** In ems: the lines of a heading are closer. */
-const WRAPPED = 1.4
+/** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
+const [WRAPPED, EDGE] = [1.4, 1]
 
 interface Sign {
   /** Its line. */
@@ -59,11 +59,14 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
       return [{ at, word, amount, figure, before: words[i - 1] }]
     })
   )
+  let known: boolean | undefined
+  const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, lines)))
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
     const isFree = !before || isApart(before, word) || isCurrency(before)
-    if (isStroke(word) && (!(isFree || isBetween) || isInOwnColumn(sign, lines))) return false
+    if (isStroke(word) && (!(isFree || isBetween) || isInOwnColumn(sign, lines, haveEdges)))
+      return false
     if (isStroke(word) && !isApart(word, amount)) return isFree && !isNone(sign, lines)
     return (isBetween || isApart(word, amount)) && isAtEdge(sign, lines)
   }
@@ -125,34 +128,47 @@ const isParted = (word: Word, next: Word, rules: Rect[]) =>
       bottomOf(rule) > word.base - word.look.size / 2
   )
 
-/** The names of the columns, which may have several lines. */
+/** The names of the columns, which may have several lines, below a title that reaches over some of them. */
 function headsAt(above: number, lines: Word[][]): Stretch[] {
-  const heads: Stretch[] = []
+  let heads: Stretch[] = []
   for (let i = above; i >= 0; i--) {
     const [first, last] = [lines[i][0], lines[i + 1]?.[0]]
     if (i < above && last.base - first.base > WRAPPED * first.look.size) break
+    let next = heads
     for (const word of lines[i]) {
-      const near = heads.filter(one => overlap(one, word) > -APART * word.look.size)
+      const isNear = (one: Stretch) => overlap(one, word) > -APART * word.look.size
+      const near = next.filter(isNear)
       const x = Math.min(word.x, ...near.map(one => one.x))
       const right = Math.max(rightOf(word), ...near.map(rightOf))
-      for (const one of near) heads.splice(heads.indexOf(one), 1)
-      heads.push({ x, w: right - x })
+      next = [...next.filter(one => !isNear(one)), { x, w: right - x }]
     }
+    if (next.length < heads.length) break
+    heads = next
   }
   return heads.sort((a, b) => a.x - b.x)
 }
 
+/** Whether a stroke is at the left edge of an amount's cell: in another row, a figure ends right before its place. */
+function isEdge(sign: Sign, lines: Word[][]): boolean {
+  const { word, amount, figure } = sign
+  const isBefore = (one: Word) =>
+    isAmount(one) && rightOf(one) <= word.x && word.x - rightOf(one) < EDGE * word.look.size
+  const hasEdge = (words: Word[]) =>
+    words.some(isBefore) && !over(words, word).length && over(words, figure).some(isAmount)
+  return isStroke(word) && isApart(word, amount) && rowsAround(sign, lines).some(hasEdge)
+}
+
 /**
  * Whether a stroke may stand for none in the column right before that of the amount: nothing else is there in its row,
- * and nothing ever, or at its place. Without the columns' names nobody can tell how far a cell reaches.
+ * and nothing ever, or at its place. Without the columns' names, only the page's other strokes can show that it doesn't.
  */
-function isInOwnColumn(sign: Sign, lines: Word[][]): boolean {
+function isInOwnColumn(sign: Sign, lines: Word[][], haveEdges: () => boolean): boolean {
   const { at, word, before, amount, figure } = sign
   const { above, rows } = tableAround(sign, lines)
   const heads = above < 0 ? [] : headsAt(above, lines)
   const column = columnAt(heads, figure) - 1
   const head = heads[column + 1]
-  if (!head || (before && overlap(head, before) > 0)) return isApart(word, amount)
+  if (!head || (before && overlap(head, before) > 0)) return isApart(word, amount) && !haveEdges()
   if (column < 0) return false
   const isIn = (one: Word) => !isStroke(one) && columnAt(heads, one) === column
   if (lines[at].some(isIn)) return false

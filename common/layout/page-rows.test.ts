@@ -306,6 +306,21 @@ aux 2     0.03%    0.13%    0.07%   1%`),
     ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|- 30.00|10.00']
   ],
   [
+    'so does each one on a page whose columns have no names, if figures end right before it in other rows',
+    [
+      ...ending(
+        [200, 280],
+        ['Rent|1,200.00|1,350.50', 'Post|80.00|95.00', 'Fees|35.00|12.25', 'Wood||9.40']
+      ),
+      ...[
+        [120, 128],
+        [207, 128],
+        [207, 142]
+      ].map(([x, y]): Placed => ['-', x!, y!])
+    ],
+    ['Rent|1,200.00|1,350.50', 'Post|80.00|95.00', 'Fees|- 35.00|- 12.25', 'Wood||- 9.40']
+  ],
+  [
     'where all amounts of a column are costs, their minus is at the left edge of its cells, too',
     [
       ...ending([240, 330], ['|Plan|Paid', 'Oak|- CHF|82.80 CHF', 'Elm|2.54 CHF|812.64 CHF']),
