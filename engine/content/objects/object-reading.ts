@@ -115,19 +115,16 @@ export function readingDirection(
   text: number,
   [a, b, c, d]: Matrix
 ): [number, number] {
-  const isMirrored = a * d < b * c && !isUpsideDown(engine, text)
+  const isMirrored = a * d < b * c && !hasBitmapFont(engine, text)
   return isMirrored ? [d, -c] : [a, b]
 }
 
-/** Whether the letters of a text object's font hang from the baseline, as dvips has them: only its matrix puts them upright. */
-function isUpsideDown({ m, mem }: PdfEngine, text: number): boolean {
-  const font = m.FPDFTextObj_GetFont(text)
-  return mem.with(8, ptr => {
-    m.FPDFFont_GetAscent(font, 1, ptr)
-    m.FPDFFont_GetDescent(font, 1, ptr + 4)
-    return mem.f32(ptr) + mem.f32(ptr, 1) <= 0
-  })
-}
+/**
+ * Whether a text object has a Type 3 font, which alone has no name. The bitmap letters of LaTeX files are often upside
+ * down in it, and only the text's matrix puts them upright.
+ */
+const hasBitmapFont = ({ m }: PdfEngine, text: number) =>
+  m.FPDFFont_GetBaseFontName(m.FPDFTextObj_GetFont(text), 0, 0) < 2
 
 /** The last filter of an image's stream, such as "DCTDecode"; "" when it has none. */
 export function lastFilterOf({ m, mem }: PdfEngine, image: number): string {
