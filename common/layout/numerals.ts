@@ -26,7 +26,7 @@ export const withoutNumerals = (text: string): string => text.replace(NUMERAL, '
 const PAGE_WORDS =
   /(?<!\p{L})(?:pages?|pg|of|sheet|slide|seite|blatt|von|feuille|diapositive|sur|p[aá]ginas?|hoja|folha|de|di|pagina|van|sida|side|av|sivu|strana|strona|str|oldal|sayfa|стр(?:аница|\.)?|из|σελίδα|από|صفحة|من|עמוד|מתוך)(?!\p{L})/giu
 /** A document's first page may have so high a number. */
-const HIGHEST_START = 20
+const HIGHEST_START = 100
 
 /** Whether a text says no more than which page of a document this is. */
 export function isPageNumber(text: string, page: number): boolean {

@@ -111,13 +111,20 @@ function runningLines(sources: PageSource[], keepsOrder: boolean): Map<PageSourc
       )
     return printed.get(pages)!.some(first => first.form === one.form && isAlike(first, one))
   }
+  const matesOf = (one: Candidate) => {
+    const mates = alikeAround(one, byForm.get(one.form)!)
+    const { text } = one.line
+    // Some of such pages may lack their number.
+    const isCount = isPageNumber(text, one.source.i) && mates.some(({ line }) => line.text !== text)
+    return isCount || isPrinted(one) ? mates : []
+  }
   return new Map(
     sources.map(source => {
       const lines = candidates.get(source)!
       const running = SIDES.flatMap(side =>
         runningOf(
           lines.filter(one => one.side === side),
-          one => (isPrinted(one) ? alikeAround(one, byForm.get(one.form)!) : []),
+          matesOf,
           keepsOrder
         )
       )
