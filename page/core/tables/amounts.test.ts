@@ -596,6 +596,12 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      1.12 | 14,8=14.8 | 39.02`
   ],
   [
+    'an amount that was torn on a scan is no number, nor are its cents',
+    'en',
+    `Copper pipe | 3481=3481 | 71,669. | 40
+     Flexible hose | 2764=2764 | 10,839. | 88`
+  ],
+  [
     'another table has columns of its own',
     'de',
     `Ort | Umsatz

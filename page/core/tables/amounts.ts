@@ -127,6 +127,12 @@ const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousan
 const areTwo = ({ text, row }: Figure) =>
   /\d \d{3}/.test(plain(text)) && row.cells.some(other => /\d([.,])\d{3}(?!\1)[.,]\d/.test(other))
 
+/** "71,669." beside "40" was one amount on a scan. */
+const isTorn = ({ row: { cells }, column }: Figure) =>
+  [column, column + 1].some(
+    at => /\d,\d{3}\.$/.test(cells[at - 1] ?? '') && /^\d\d$/.test(cells[at] ?? '')
+  )
+
 const LEAST_USUAL = 4
 
 /** Among amounts with two decimals, "266855" and "2.66855" have lost a sign. */
@@ -162,7 +168,8 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   const others = cells.slice(0, -1).filter(cell => !cell.amount && isInside(cell))
   const isLost = (cell: Figure, i: number) => !values[i] && isInside(cell)
   if (figures.some(isLost) || hasLostSign(figures.filter(isInside))) return []
-  if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo)) return []
+  if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo) || figures.some(isTorn))
+    return []
   const isText =
     isCoded || hasIdentifiers(heads, cells) || others.some(({ text }) => MEASURED.test(text))
   return figures.flatMap((cell, i): [Cell, Amount][] => {
