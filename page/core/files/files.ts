@@ -6,7 +6,7 @@ import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import type { FileKey } from '../document/protection'
 import { endTyping, isUnsaved, lossOf, tryToEndTyping } from '../document/typing'
-import { cancelled, isQuiet } from '../errors'
+import { cancelled, isQuiet, Refusal } from '../errors'
 import { freeBytes } from '../free-bytes'
 import type { AnswerTo } from '../hook'
 import { droppedBy, runJob } from '../job'
@@ -27,6 +27,9 @@ const NEXT_ENGINE_AFTER_MS = 1000
 const FIRST_PAGES = 100
 /** The same while the file is still arriving, when each may cost a request. */
 const FIRST_FETCHED_PAGES = 5
+
+/** PDFium counts a file's bytes in 32 bits. */
+const MOST_BYTES = 2 ** 32
 
 /** The side pane that a file asks for, by its page mode. */
 const PANE_OF_MODE: Record<number, string> = { 1: 'bookmarks', 2: 'thumbs', 5: 'attachments' }
@@ -83,6 +86,11 @@ const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
 async function openEarly(path: string, password?: string): Promise<Doc | null | undefined> {
   const place = /\.pdf$/i.test(path) ? await velm.openParts(path).catch(() => null) : null
   if (!place) return undefined
+  // Reading all of it first would only take long.
+  if (place.size >= MOST_BYTES) {
+    velm.closeParts(place.address).catch(() => {})
+    throw new Refusal(`${basename(path)} is larger than 4 GB. Vellumora can't open such files.`)
+  }
   const doc = new Doc()
   doc.name = basename(path)
   const file = factsOf(path)
