@@ -38,7 +38,7 @@ interface CheckedFigures {
 const FIGURE = /^(?!.*([.,:]{2}|--))[\d.,:;%€$£+\-()/’]*\d[\d.,:;%€$£+\-()/’]*$/
 const CURRENCY = /^[$€£]$/
 /** A figure that may have been divided: a number with a point or a comma. */
-const AMOUNT = /^[-(]?\d+[.,]\d[\d.,]*[)%]?$/
+const AMOUNT = /^[-(]?[$€£]?\d+[.,]\d[\d.,]*[)%]?$/
 /** Figures that may have been joined, the last one with its unit. */
 const JOINED = /^[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$/u
 const FEWEST = 3
@@ -186,6 +186,7 @@ function compareFigures(picture: LumaPicture, words: ReadWord[], slope: number):
   const printed = parts.flatMap(({ words: [word], signs }) =>
     word && changed.get(word)?.[0]?.conf === PRINTED ? united(signs) : []
   )
+  printed.push(...compared.missed)
   const isCovered = (word: ReadWord) =>
     !owners.has(word) && printed.some(figure => holdsCentre(figure, word))
   const others = words.filter(
@@ -348,18 +349,19 @@ function comparison(parts: Part[], chars: Set<string>): Comparison {
   }
   for (const part of parts) {
     const { words, signs, reading } = part
-    if (words.length === 1 || !reading || !isSure(part, reading)) continue
+    if (words.length === 1 || !reading) continue
+    const areSure = isSure(part, reading)
+    const found = areSure ? { text: reading.text, conf: PRINTED } : settled(part)
     const box = united(signs)
     const [word, ...others] = words
     if (!word) {
-      if (reading.doubt < LIMITS.alone)
-        missed.push({ ...box, text: reading.text, conf: PRINTED, angle: 0 })
+      if (areSure && reading.doubt < LIMITS.alone) missed.push({ ...box, ...found, angle: 0 })
     } else if (
-      (AMOUNT.test(reading.text) || part.isAmongFigures) &&
+      (AMOUNT.test(found.text) || (areSure && part.isAmongFigures)) &&
       words.every(it => byWord.get(it)!.length === 1)
     ) {
       // Recognition has divided a figure.
-      changed.set(word, [{ ...word, ...box, text: reading.text, conf: PRINTED }])
+      changed.set(word, [{ ...word, ...box, ...found }])
       for (const other of others) changed.set(other, [])
     }
   }

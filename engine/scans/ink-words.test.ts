@@ -17,6 +17,8 @@ function inkOf(digits: number[], points: number[]) {
 
 const CASES: [what: string, digits: number[], points: number[], marks: number[]][] = [
   ['in type of equal width a point keeps its figure together', [10, 24, 52, 66], [41], [5]],
+  ['however narrow its digits are', [10, 26, 58, 74], [45], [5]],
+  ['and a blank parts them', [10, 26, 58, 74, 106, 122], [45], [5, 2]],
   ['a full stop parts figures', [10, 24, 52, 66], [36], [3, 2]],
   ['a gap parts figures', [10, 24, 52, 66], [], [2, 2]]
 ]

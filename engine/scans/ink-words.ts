@@ -1,6 +1,6 @@
 // The words of a scan as its ink alone shows them: marks that stand close beside each other, without the
 // rules between them. A recogniser joins figures of two columns, or takes a rule for a digit; ink doesn't.
-import { groupBy } from '../../common/group-by'
+import { median } from '../../common/median'
 import { rightOf } from '../../common/rects'
 import type { Rect } from '../types'
 import { darkerThan, type Mark, quantile, takeMarks } from './marks'
@@ -26,8 +26,18 @@ const RULE = { across: 2.2, down: 1.7 }
 const GAP = 0.33
 /** The greatest thickness of a rule. */
 const THICK = 0.25
-/** In heights of a digit: how far such a point may be from both of its neighbours, and how much farther from one. */
-const POINT = { gap: 0.65, uneven: 0.25 }
+/** In the width of a character, where all are equally wide: a wider gap is a blank. */
+const BLANK = 0.85
+/** In heights of a digit: what is nearer is in the same run of text, and may be the next character. */
+const [RUN, NEXT] = [1.2, 1.3]
+/** How many steps from character to character tell whether these are equally wide, and which share may be odd. */
+const [FEWEST_STEPS, MOST_ODD] = [4, 0.15]
+/** In pitches: how far from a whole number of them a step may be. */
+const UNEVEN = 0.2
+/** So many marks tell by themselves that their type is another one than most. */
+const LONG = 12
+/** In heights of a digit: no letter or digit is so low. */
+const LOW = 0.6
 /** Lower marks, in heights of a digit, are points, commas and dashes. */
 const SMALL = 0.5
 /** How far under a letter's foot its comma may reach. */
@@ -133,63 +143,83 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
   const marks = takeMarks(dark, w)
     .filter(mark => mark.area > least && Math.max(mark.w / 2, mark.h) < LARGEST * digit)
     .sort((a, b) => a.x - b.x)
+  const pitches = fixedPitches(marks, digit)
   const words = new Map<Mark, InkWord>()
   const bands = new Map<number, Mark[]>()
   for (const mark of marks) {
     let own: InkWord = { ...boxOf(mark), marks: [mark] }
     words.set(mark, own)
-    const band = Math.floor((mark.y + mark.h / 2) / digit)
-    for (const near of [band - 1, band, band + 1])
-      for (const other of bands.get(near) ?? []) {
-        const word = words.get(other)!
-        if (word === own || mark.x - other.x - other.w >= GAP * digit) continue
-        if (!areBeside(mark, other, digit)) continue
-        for (const one of own.marks) words.set(one, word)
-        word.marks.push(...own.marks)
-        own = word
-      }
-    if (!bands.has(band)) bands.set(band, [])
-    bands.get(band)!.push(mark)
+    for (const other of marksBeside(bands, mark, digit)) {
+      const word = words.get(other)!
+      const pitch = Math.min(pitches.get(mark) ?? 0, pitches.get(other) ?? 0)
+      if (word === own || mark.x - rightOf(other) >= Math.max(GAP * digit, BLANK * pitch)) continue
+      for (const one of own.marks) words.set(one, word)
+      word.marks.push(...own.marks)
+      own = word
+    }
   }
-  const found = [...new Set(words.values())]
+  const found = [...new Set(words.values())].filter(({ marks }) =>
+    marks.some(({ h }) => h > SMALL * digit)
+  )
   for (const word of found) {
     word.marks.sort((a, b) => a.x - b.x)
     Object.assign(word, united(word.marks))
   }
-  return withWidePoints(found, digit)
+  return found
+}
+
+/** The marks to the left of one, in its line. It joins them. */
+function marksBeside(bands: Map<number, Mark[]>, mark: Mark, digit: number): Mark[] {
+  const band = Math.floor((mark.y + mark.h / 2) / digit)
+  const near = [band - 1, band, band + 1]
+    .flatMap(near => bands.get(near) ?? [])
+    .filter(other => areBeside(mark, other, digit))
+  if (!bands.has(band)) bands.set(band, [])
+  bands.get(band)!.push(mark)
+  return near
 }
 
 /**
- * In type whose characters are all equally wide, a point or an apostrophe stands in the middle of its place, away from
- * both digits.
+ * The pitch at each mark that stands in type whose characters are all equally wide. There a figure's digits and its
+ * points are farther apart than words are in other type.
  */
-function withWidePoints(words: InkWord[], digit: number): InkWord[] {
-  const isText = ({ h }: Rect) => h > SMALL * digit
-  const isPoint = ({ marks, w, h }: InkWord) => marks.length === 1 && Math.max(w, h) < SMALL * digit
-  const texts = new Set(words.filter(({ marks }) => marks.some(isText)))
-  const rowOf = ({ y, h }: Rect) => Math.round((y + h) / digit)
-  const rows = groupBy(texts, rowOf)
-  for (const point of words.filter(isPoint).sort((a, b) => a.x - b.x)) {
-    const isOnLine = (mark: Rect) => {
-      const [top, foot] = [mark.y - point.y, mark.y + mark.h - point.y - point.h]
-      return isText(mark) && Math.min(Math.abs(top), Math.abs(foot)) < BELOW * digit
-    }
-    const row = rowOf(point)
-    const near = [row - 1, row, row + 1]
-      .flatMap(row => rows.get(row) ?? [])
-      .filter(word => texts.has(word) && word.marks.some(isOnLine))
-    const isNear = (gap: number) => gap > 0 && gap < POINT.gap * digit
-    const before = near.find(word => isNear(point.x - rightOf(word)))
-    const after = near.find(word => isNear(word.x - rightOf(point)))
-    if (!before || !after) continue
-    const uneven = Math.abs(point.x - rightOf(before) - after.x + rightOf(point))
-    if (uneven > POINT.uneven * digit) continue
-    after.marks.unshift(...before.marks, ...point.marks)
-    Object.assign(after, united(after.marks))
-    texts.delete(before)
+function fixedPitches(marks: Mark[], digit: number): Map<Mark, number> {
+  const bands = new Map<number, Mark[]>()
+  const runs = new Map<Mark, Mark[]>()
+  for (const mark of marks) {
+    let before: Mark | undefined
+    for (const other of marksBeside(bands, mark, digit))
+      if (!before || rightOf(other) > rightOf(before)) before = other
+    const isNear = before && mark.x - rightOf(before) < RUN * digit
+    const run = isNear ? runs.get(before!)! : []
+    run.push(mark)
+    runs.set(mark, run)
   }
-  return [...texts]
+  const all = [...new Set(runs.values())].map(run => ({ run, pitch: pitchOf(run, digit) }))
+  const told = all.flatMap(({ pitch }) => pitch ?? [])
+  const fixed = told.filter(Boolean)
+  const usual = 2 * fixed.length > told.length ? median(fixed)! : 0
+  // A few characters tell less than all others.
+  const pitchAt = ({ run, pitch }: (typeof all)[number]) =>
+    pitch || (pitch === undefined || run.length < LONG ? usual : 0)
+  return new Map(all.flatMap(it => it.run.map(mark => [mark, pitchAt(it)] as const)))
 }
+
+/** 0 where the characters differ in width, and nothing where that can't be told. */
+function pitchOf(run: Mark[], digit: number): number | undefined {
+  const signs = signsOf({ marks: run })
+  const steps = signs.slice(1).map((sign, i) => middleOf(sign) - middleOf(signs[i]))
+  if (steps.length < FEWEST_STEPS) return undefined
+  const pitch = median(steps.filter(step => step < NEXT * digit)) ?? 0
+  const isOdd = (step: number) => Math.abs(step / pitch - Math.round(step / pitch)) > UNEVEN
+  const odd = steps.filter(isOdd).length
+  const blanks = steps.filter(step => !isOdd(step) && step > 1.5 * pitch).length
+  if (!pitch || odd > Math.min(MOST_ODD * steps.length, blanks)) return 0
+  // Digits are of one width in other type, too, but its points and blanks are narrower.
+  return blanks || signs.some(({ h }) => h < LOW * digit) ? pitch : undefined
+}
+
+const middleOf = ({ x, w }: Rect) => x + w / 2
 
 const boxOf = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h })
 
@@ -209,7 +239,7 @@ export function hasInk({ luma, w, h, inkOf }: InkMap, box: Rect): boolean {
 }
 
 /** The boxes of its marks. What stands over each other, as the points of a colon do, is one sign. */
-export function signsOf({ marks }: InkWord): Rect[] {
+export function signsOf({ marks }: Pick<InkWord, 'marks'>): Rect[] {
   const signs: Rect[] = []
   for (const mark of marks) {
     const last = signs.at(-1)

@@ -67,6 +67,12 @@ const LSTM_ONLY = 1
 const AUTO = '3'
 const SINGLE_BLOCK = '6'
 
+/**
+ * In heights of a digit: the narrowest gap between columns. By itself Tesseract takes less, and parts amounts at their
+ * points where all characters are equally wide.
+ */
+const COLUMN_GAP = '1.3'
+
 /** The levels of a page that its iterator knows. */
 const [PARAGRAPH, LINE, WORD] = [1, 2, 3]
 
@@ -83,6 +89,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   const api = new core.TessBaseAPI()
   if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
     throw new Error('The data of that language could not be read.')
+  api.SetVariable('textord_tabfind_aligned_gap_fraction', COLUMN_GAP)
 
   return (picture, { anyWayUp = false, slant = 0, ppi = 0, isBlock = false } = {}) => {
     api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
