@@ -143,13 +143,13 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
   const marks = takeMarks(dark, w)
     .filter(mark => mark.area > least && Math.max(mark.w / 2, mark.h) < LARGEST * digit)
     .sort((a, b) => a.x - b.x)
-  const pitches = fixedPitches(marks, digit)
+  const near = marksBeside(marks, digit)
+  const pitches = fixedPitches(near, digit)
   const words = new Map<Mark, InkWord>()
-  const bands = new Map<number, Mark[]>()
-  for (const mark of marks) {
+  for (const [mark, others] of near) {
     let own: InkWord = { ...boxOf(mark), marks: [mark] }
     words.set(mark, own)
-    for (const other of marksBeside(bands, mark, digit)) {
+    for (const other of others) {
       const word = words.get(other)!
       const pitch = Math.min(pitches.get(mark) ?? 0, pitches.get(other) ?? 0)
       if (word === own || mark.x - rightOf(other) >= Math.max(GAP * digit, BLANK * pitch)) continue
@@ -168,14 +168,27 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
   return found
 }
 
-/** The marks to the left of one, in its line. It joins them. */
-function marksBeside(bands: Map<number, Mark[]>, mark: Mark, digit: number): Mark[] {
-  const band = Math.floor((mark.y + mark.h / 2) / digit)
-  const near = [band - 1, band, band + 1]
-    .flatMap(near => bands.get(near) ?? [])
-    .filter(other => areBeside(mark, other, digit))
-  if (!bands.has(band)) bands.set(band, [])
-  bands.get(band)!.push(mark)
+/** For each mark those close to its left, in its line. They are sorted by where they begin. */
+function marksBeside(marks: Mark[], digit: number): Map<Mark, Mark[]> {
+  const bands = new Map<number, Mark[]>()
+  const near = new Map<Mark, Mark[]>()
+  for (const mark of marks) {
+    const found: Mark[] = []
+    const band = Math.floor((mark.y + mark.h / 2) / digit)
+    for (const row of [band - 1, band, band + 1]) {
+      const others = bands.get(row) ?? []
+      for (let i = others.length - 1; i >= 0; i--) {
+        const other = others[i]
+        // No mark is wider.
+        if (mark.x - other.x > (RUN + 2 * LARGEST) * digit) break
+        if (mark.x - rightOf(other) < RUN * digit && areBeside(mark, other, digit))
+          found.push(other)
+      }
+    }
+    near.set(mark, found)
+    if (!bands.has(band)) bands.set(band, [])
+    bands.get(band)!.push(mark)
+  }
   return near
 }
 
@@ -183,15 +196,12 @@ function marksBeside(bands: Map<number, Mark[]>, mark: Mark, digit: number): Mar
  * The pitch at each mark that stands in type whose characters are all equally wide. There a figure's digits and its
  * points are farther apart than words are in other type.
  */
-function fixedPitches(marks: Mark[], digit: number): Map<Mark, number> {
-  const bands = new Map<number, Mark[]>()
+function fixedPitches(near: Map<Mark, Mark[]>, digit: number): Map<Mark, number> {
   const runs = new Map<Mark, Mark[]>()
-  for (const mark of marks) {
+  for (const [mark, others] of near) {
     let before: Mark | undefined
-    for (const other of marksBeside(bands, mark, digit))
-      if (!before || rightOf(other) > rightOf(before)) before = other
-    const isNear = before && mark.x - rightOf(before) < RUN * digit
-    const run = isNear ? runs.get(before!)! : []
+    for (const other of others) if (!before || rightOf(other) > rightOf(before)) before = other
+    const run = before ? runs.get(before)! : []
     run.push(mark)
     runs.set(mark, run)
   }
