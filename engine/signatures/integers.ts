@@ -14,6 +14,9 @@ const LISTS = ['Differences', 'Nums', 'ByteRange', 'Indexed']
 
 export const isInteger = (key: string): boolean => ENTRIES.has(key) || LISTS.includes(key)
 
+export const isNumber = (value: PdfValue): boolean =>
+  typeof value === 'string' && /^[-+.\d]/.test(value)
+
 export const isReal = (value: PdfValue | undefined): boolean =>
   typeof value === 'string' && /^[-+\d]*\./.test(value)
 

@@ -3,7 +3,7 @@
 // readers show nothing for some of these, or something that they didn't show before.
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
-import { isInteger, isReal } from './integers'
+import { isInteger, isNumber, isReal } from './integers'
 import { ValueComparison } from './value-comparison'
 
 /** MuPDF writes these with fewer digits. */
@@ -27,7 +27,9 @@ export class KeptForms {
     const info = this.old.trailer.get('Info')
     if (info instanceof Ref && info.num === num) return true
     const [before, after] = [this.old, this.now].map(file => file.object(num)?.value)
-    return before === undefined || after === undefined || this.isAlike(before, after, '')
+    if (before === undefined || after === undefined) return true
+    // It may be the length of a signed stream.
+    return isNumber(before) ? before === after : this.isAlike(before, after, '')
   }
 
   /** What is no longer the same is judged by the rule, but may still have the same in it. */

@@ -11,10 +11,10 @@ import type { PdfEngine } from '../pdf-engine'
 import { withTempDoc } from '../temp-doc'
 import { compareRevisions, type Difference, type LaterSignatures } from './changes'
 import { looksAsSigned, WrittenRevision } from './drawn-pages'
-import { Readings } from './readings'
+import { KeptForms } from './kept-forms'
 import { permittedLevel } from './restrictions'
 import { RULE } from './rule'
-import { isRebuiltAlike, readUpdates, type Update } from './updates'
+import { readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
   differences: Difference[]
@@ -26,12 +26,12 @@ export const UNREADABLE: LaterChanges = { differences: [{ change: 'unreadable' }
 
 export class Revisions {
   private readonly whole: WrittenRevision
-  private readonly readings: Readings
   /** How much the first signature covers, and the updates after that unless they are ambiguous. */
   private readonly firstLength: number
   private readonly updates: Update[] | null
   private readonly bytes: Uint8Array
-  private isRebuiltAlike?: boolean
+  /** The objects of the whole file as they are stored. */
+  private stored?: EditedFile
 
   /** `doc` is the whole file. `byteRanges` are those that fit it. */
   constructor(
@@ -45,7 +45,6 @@ export class Revisions {
     this.updates = this.updatesAfter(this.firstLength)
     this.bytes = withShortContents(file, password, byteRanges, this.updates ?? [])
     this.whole = withTempDoc(engine, this.bytes, password, whole => this.written(whole))
-    this.readings = new Readings(engine, file, this.bytes, password, this.whole.file)
   }
 
   /**
@@ -71,7 +70,7 @@ export class Revisions {
           [...signers].filter(([range]) => Number(range.split(',')[1]) > length)
         )
         const differences = compareRevisions(old, this.whole.file, later, mayRefill)
-        if (!this.isUnambiguous(length, old)) differences.push({ change: 'unreadable' })
+        if (!this.isUnambiguous(length)) differences.push({ change: 'unreadable' })
         const isCalm = differences.every(({ change }) => !('sentence' in RULE[change]))
         if (isCalm && !this.looksAsSigned(length, signed, differences))
           differences.push({ change: 'pages' })
@@ -101,14 +100,20 @@ export class Revisions {
   }
 
   /** Each reader mends a broken file in its own way, and may then show something else. */
-  private isUnambiguous(length: number, signed: EditedFile): boolean {
+  private isUnambiguous(length: number): boolean {
     try {
       if (!this.engine.m.FPDF_DocumentHasValidCrossReferenceTable(this.doc.docPtr)) return false
       const start = this.startOf(length)
       const isRead = this.updates?.some(({ startxref }) => startxref === start.startxref)
       const updates =
         isRead || length === this.firstLength ? this.updates : this.updatesAfter(length)
-      return !!updates && this.readings.areAlike(start, signed)
+      this.stored ??= new EditedFile(this.engine, this.bytes, this.password)
+      const forms = new KeptForms(
+        new EditedFile(this.engine, start.bytes, this.password),
+        this.stored
+      )
+      const changed = openSaved(this.file, this.password).numbersFrom(length)
+      return !!updates && changed.every(num => forms.isKept(num))
     } catch {
       return false
     }
@@ -120,9 +125,7 @@ export class Revisions {
 
   private updatesAfter(length: number): Update[] | null {
     try {
-      const whole = openSaved(this.file, this.password)
-      this.isRebuiltAlike ??= isRebuiltAlike(whole)
-      return this.isRebuiltAlike ? readUpdates(whole, this.startOf(length)) : null
+      return readUpdates(openSaved(this.file, this.password), this.startOf(length))
     } catch {
       return null
     }

@@ -75,7 +75,7 @@ class Tail {
   }
 
   trailer(more = '') {
-    return `/Size 100/Root 1 0 R/Prev ${this.prev}${more}`
+    return `/Size 200/Root 1 0 R/Prev ${this.prev}${more}`
   }
 
   table(rows: Row[], trailer = this.trailer()): void {
@@ -84,10 +84,15 @@ class Tail {
     this.end(this.add(`xref\n${rows.map(line).join('') || '0 0\n'}trailer\n<<${trailer}>>\n`))
   }
 
-  xrefStream(rows: Row[], trailer = this.trailer()): number {
-    const data = rows.flatMap(([, type, a, b]) => [binary(type, 1), binary(a, 4), binary(b, 1)])
+  xrefStream(rows: Row[], trailer = this.trailer(), width = 4): number {
+    const data = rows.flatMap(([, type, a, b]) => [
+      binary(type, 1),
+      '\0'.repeat(width - 4),
+      binary(a, 4),
+      binary(b, 1)
+    ])
     const index = rows.map(([num]) => `${num} 1`).join(' ')
-    const entries = `/Type/XRef/W[1 4 1]/Index[${index}]${trailer}`
+    const entries = `/Type/XRef/W[1 ${width} 1]/Index[${index}]${trailer}`
     return this.object(90, stream(data.flat().join(''), entries))[2]
   }
 
@@ -96,7 +101,7 @@ class Tail {
   }
 
   hybrid(inTable: Row[], inStream: Row[]): void {
-    this.table(inTable, this.trailer(`/XRefStm ${this.xrefStream(inStream, '/Size 100')}`))
+    this.table(inTable, this.trailer(`/XRefStm ${this.xrefStream(inStream, '/Size 200')}`))
   }
 
   end(at: number): void {
@@ -158,12 +163,10 @@ const withNote = (t: Tail, ref = '60 0 R') =>
 const HONEST_UPDATES: Case[] = [
   ['a table', t => t.table([t.object(4, HONEST)])],
   ['a cross-reference stream and an object stream', packFont],
-  ['a hybrid section', t => t.hybrid([t.packed(40, [60, '(unused)'])], [[60, 2, 40, 0]])],
-  ['an unused object freed, and its number used again', t => { t.table([[6, 0, 0, 1]]); t.table([withNote(t, '6 1 R'), t.object(6, NOTE, 1)]) }],
+  ['a free number used again, in its next generation', t => t.table([withNote(t, '60 1 R'), t.object(60, NOTE, 1)])],
   ['a left-over cross-reference stream beside the table', t => { const row = t.object(4, HONEST); t.table([row, [90, 1, t.xrefStream([row]), 0]]) }],
-  ['numbers without their fractions', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0 1]>>>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0.0 1.0]>>>>>>')], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
-  ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
-  ['a whole file in the data of a stream', t => t.table([t.object(60, stream(toText(CONTRACT)))]), t => t.table([t.object(3, t.body(3).replace('7 0 R', ''))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
+  ['numbers without their fractions', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0 1]>>>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0.0 1.0]>>>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
+  ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
@@ -174,6 +177,7 @@ const FORGERIES: Case[] = [
   ['content freed in a cross-reference stream', t => t.streamed([4, 0, 0, 0])],
   ['an entry of an unknown type', t => t.streamed([4, 3, 0, 0])],
   ['the same for an object that no reader looks for', t => t.streamed([0, 3, 0, 0])],
+  ['a new object that is listed as free, too', t => { const row = t.object(60, '(new)'); t.table([[60, 0, 0, 0], row]) }],
   ['an entry that leads to another object', t => t.table([[4, 1, t.text.indexOf('6 0 obj'), 0]])],
   ['an entry of a new number that leads nowhere', t => t.table([[60, 1, 20, 0]])],
   ['two entries in one table, the forgery first', t => t.table([t.object(4, FORGED), t.object(4, HONEST)])],
@@ -183,19 +187,20 @@ const FORGERIES: Case[] = [
   ['a duplicate that only a rebuilding reader finds', t => { const row = t.object(4, HONEST); t.object(4, FORGED); t.table([row]) }],
   ['an honest object inside a forged one', t => { t.object(4, stream(`4 0 obj\n${HONEST}\nendobj`)); t.table([[4, 1, t.text.lastIndexOf('4 0 obj'), 0]]) }],
 
+  ['a hybrid section', t => t.hybrid([t.packed(40, [60, '(unused)'])], [[60, 2, 40, 0]])],
   ['a hybrid section with the forgery in its stream', t => t.hybrid([], [t.object(4, FORGED)])],
   ['a hybrid section whose halves disagree', t => t.hybrid([t.object(4, HONEST)], [t.object(4, FORGED)])],
   ['a hybrid section that frees what its stream has', t => t.hybrid([[4, 0, 0, 0]], [t.object(4, HONEST)])],
   ['a hybrid section that supplies a missing object', t => t.hybrid([], [t.object(7, FORGED)])],
   ['a hybrid section that exchanges an object stream', t => t.hybrid([], [t.packed(40, [5, font(LIE)])]), packFont],
-  ['a hybrid section whose stream was planted before signing', t => t.table([], t.trailer(`/XRefStm ${t.text.indexOf('90 0 obj')}`)), t => { t.xrefStream([t.object(4, FORGED)], '/Size 100'); t.table([]) }],
+  ['a hybrid section whose stream was planted before signing', t => t.table([], t.trailer(`/XRefStm ${t.text.indexOf('90 0 obj')}`)), t => { t.xrefStream([t.object(4, FORGED)], '/Size 200'); t.table([]) }],
 
-  ['a /Prev that leads to itself', t => t.table([t.object(4, FORGED)], `/Size 100/Root 1 0 R/Prev ${t.text.length}`)],
-  ['a /Prev that leads forward', t => { const row = t.object(4, FORGED); const to = digits(t.text.length + 200, 8); t.table([], `/Size 100/Root 1 0 R/Prev ${to}`); const start = t.prev; t.add(' '.repeat(Number(to) - t.text.length)); t.table([row]); t.end(start) }],
+  ['a /Prev that leads to itself', t => t.table([t.object(4, FORGED)], `/Size 200/Root 1 0 R/Prev ${t.text.length}`)],
+  ['a /Prev that leads forward', t => { const row = t.object(4, FORGED); const to = digits(t.text.length + 200, 8); t.table([], `/Size 200/Root 1 0 R/Prev ${to}`); const start = t.prev; t.add(' '.repeat(Number(to) - t.text.length)); t.table([row]); t.end(start) }],
   ['two /Prev entries', t => { const { prev } = t; t.table([t.object(4, FORGED)]); t.table([], t.trailer(`/Prev ${prev}`)) }],
   ['a revision that the chain passes over', t => { const { prev } = t; t.table([t.object(4, FORGED)]); t.prev = prev; t.table([]) }],
   ['a /Size that leaves out the content', t => t.table([], `/Size 4/Root 1 0 R/Prev ${t.prev}`)],
-  ['an object beyond /Size', t => t.table([withNote(t, '160 0 R'), t.object(160, NOTE)])],
+  ['an object beyond /Size', t => t.table([withNote(t, '260 0 R'), t.object(260, NOTE)])],
 
   ['content freed and used again', t => { t.table([[4, 0, 0, 1]]); t.table([t.object(4, FORGED, 1)]) }],
   ['content in a generation that the page does not name', t => t.table([t.object(4, HONEST, 1)])],
@@ -219,7 +224,7 @@ const FORGERIES: Case[] = [
   ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
   ['/Root twice, once escaped', t => t.table(t.otherDocument(), `/R#6fot 50 0 R${t.trailer()}`)],
   ['a trailer that has strings decrypted', t => t.table([], t.trailer('/ID[(a)(a)]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O(12345678901234567890123456789012)/U(12345678901234567890123456789012)>>'))],
-  ['a second trailer', t => t.table(t.otherDocument(), `${t.trailer()}>>\ntrailer\n<</Size 100/Root 50 0 R`)],
+  ['a second trailer', t => t.table(t.otherDocument(), `${t.trailer()}>>\ntrailer\n<</Size 200/Root 50 0 R`)],
 
   ['a startxref that leads nowhere', t => { t.object(4, FORGED); t.end(t.text.length - 9) }],
   ['a damaged row, and the forgery unlisted', t => { t.object(4, FORGED); t.table([[5, 1, 3, 0]]) }],
@@ -249,9 +254,15 @@ const FORGERIES: Case[] = [
   ['a key without a value', t => t.table([t.object(60, '<</A>>')])],
 
   // Readers that miss something rebuild the file, and then take the last object of each number.
-  ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
-  ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 9/Root 1 0 R/Prev ${t.prev}`) }],
-  ['the missing length of a signed stream', t => t.table([t.object(98, '10')]), t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length 98 0 R'))], `/Size 9/Root 1 0 R/Prev ${t.prev}`)],
+  ['a missing object, where content lies that no section lists', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(4, FORGED); t.table([t.object(8, t.body(8))], `/Size 100/Root 1 0 R/Prev ${t.prev}`) }],
+  ['a missing object, where its number was planted', t => t.table([t.object(95, '(new)')], t.trailer('/Extra 98 0 R')), t => { t.object(7, FORGED); t.table([t.object(8, t.body(8))], `/Size 100/Root 1 0 R/Prev ${t.prev}`) }],
+  ['the missing length of a signed stream', t => t.table([t.object(98, '10')]), t => t.table([t.object(4, HONEST.replace(/Length \d+/, 'Length 98 0 R'))], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
+  ['content in the data of a new stream', t => t.table([t.object(60, stream(`4 0 obj\n${FORGED}\nendobj`))])],
+  ['the same behind a comment', t => t.table([t.object(60, stream(`4 %\n0 obj\n${FORGED}\nendobj`))])],
+  ['a field of nine bytes in a cross-reference stream', t => t.end(t.xrefStream([t.object(60, '(new)')], t.trailer(), 9))],
+  ['a much higher number', t => t.table([t.object(4_194_303, '(new)')], `/Size 4194304/Root 1 0 R/Prev ${t.prev}`)],
+  ['a generation that no program gets to', t => t.table([t.object(60, '(new)', 70_000)])],
+  ['a signed object that nothing led to', t => t.table([t.object(60, '[6 0 R]')])],
   ['a missing object, and content in the data of a new stream', t => t.table([t.object(60, stream(toText(CONTRACT).replace('100', '900')))], t.trailer('/Extra 98 0 R'))]
 ]
 
@@ -294,6 +305,8 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     const plain = new Tail(
       toText(CONTRACT)
         .replace(/7 0 obj\nnull\nendobj/, gone => ' '.repeat(gone.length))
+        // The updates take free numbers below this.
+        .replace('/Size 9/', '/Size 100/')
         .replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
     )
     prepare?.(plain)

@@ -1,10 +1,9 @@
 // Reading the incremental updates of a signed file from front to back (ISO 32000-1, 7.5.6). Readers settle
-// each in their own way what the standard leaves open, so an update that leaves anything open is refused.
+// each in their own way what the standard leaves open, and rebuild a file for the slightest fault: then they take
+// whatever looks like an object, wherever it stands. So an update must be as signing programs write it.
 
-import { equal } from '../../common/crypto/bytes'
 import { decodeName } from '../file/edited-file'
 import { decodeFlate } from '../file/flate-decode'
-import { missingObjects } from '../file/odd-objects'
 import {
   eachRef,
   type PdfDict,
@@ -16,13 +15,11 @@ import {
   writeValue
 } from '../file/pdf-syntax'
 import type { SavedFile } from '../file/saved-file'
-import { hasRealForInteger } from './integers'
+import { hasRealForInteger, isNumber } from './integers'
 import { strictEnd } from './strict-syntax'
 
 /** An indirect object of an update, between these byte offsets. */
 interface UpdateObject {
-  num: number
-  gen: number
   start: number
   end: number
   isStream: boolean
@@ -34,108 +31,213 @@ export interface Update {
   objects: UpdateObject[]
 }
 
-/** What stands before a "startxref". */
-interface Body {
-  objects: UpdateObject[]
-  /** Trailers and the dictionaries of cross-reference streams, by their section's offset. */
-  sections: Map<number, PdfDict>
-}
-
-type Place = ReturnType<SavedFile['entryOf']>
-/** The numbers of the objects in each object stream, by its own number. */
-type Packed = Map<number, number[]>
-
-const BLANK = /[\0\t\n\f\r ]*(%[^\r\n]*)?/y
-/** Some readers find these even in a comment. */
-const KEYWORD = /\b(?:end)?obj\b|endstream|xref|trailer|%PDF/
-const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d+)[\t\n\r ]+obj/y
+const BLANK = /(?:[\0\t\n\f\r ]|%[^\r\n]*)+/y
+/** Poppler raises the generation when it uses a free number again. */
+const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d\d?)[\t\n\r ]+obj/y
 const STREAM = /[\t\n\r ]*stream\r?\n/y
 const END_OF_STREAM = /[\t\n\r ]*endstream/y
 const END_OF_OBJECT = /[\t\n\r ]*endobj/y
 const TABLE =
   /xref[\t\n\r ]+(?=\S)(?:\d+ \d+[\t\n\r ]+(?=\S)(?:\d{10} \d{5} [nf](?: \r| \n|\r\n))*)*[\t\n\r ]*trailer/y
 const END_OF_UPDATE = /startxref[\t\n\r ]+(\d+)[\t\n\r ]+%%EOF/y
-/** Some readers find this one even in a string, and pass over a comment behind it. */
-const TRAILER = /trailer\s*(?:<<|%)/
-/** The highest type of a row in a cross-reference stream (ISO 32000-1, table 18). */
-const PACKED = 2
-/** Readers look for the last "startxref" only so far from the end of the file. */
+/** What readers that rebuild a file go by, be it in a comment, in a string or in the data of a stream. */
+const LANDMARK = /(?:[\0\s+-]\d+|%[^%\r\n]*[\r\n])[\0\s]*obj|(?:xref|trailer)[\0\s]*(?:\d|<<|%)/g
+/** Some readers look for the last "startxref" only so far from the end of the file. */
 const FARTHEST = 1024
+
+/** A cross-reference table with its trailer, or a cross-reference stream. */
+interface Section {
+  start: number
+  trailer: PdfDict
+}
 
 /** The updates that follow `signed`, which is the beginning of `file`; null when any is ambiguous. */
 export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null {
-  if (isLinearizedNow(file)) return null
+  if (isLinearizedNow(file, signed)) return null
   const from = signed.bytes.length
   const text = toText(file.bytes.subarray(from))
-  let at = from
+  let at = 0
   const take = (pattern: RegExp) => {
-    pattern.lastIndex = at - from
+    pattern.lastIndex = at
     const found = pattern.exec(text)
     at += found?.[0].length ?? 0
     return found
   }
   const updates: Update[] = []
-  const packed: Packed = new Map()
-  const places = new Map<number, Place>()
-  let body: Body = { objects: [], sections: new Map() }
-  let { size } = signed
-  let end = from
-  while (at < file.bytes.length) {
-    const [blank, comment = ''] = take(BLANK)!
-    if (KEYWORD.test(comment)) return null
-    if (blank) continue
-    const start = at
+  const added = new AddedObjects(signed)
+  let landmarks = 0
+  let end = 0
+  let objects: UpdateObject[] = []
+  let section: Section | undefined
+  for (take(BLANK); at < text.length; take(BLANK)) {
+    const start = from + at
     const head = take(OBJECT)
     if (head) {
-      const valueEnd = strictEnd(text, at - from)
+      landmarks++
+      const [num, gen] = head.slice(1).map(Number)
+      const valueEnd = strictEnd(text, at)
+      if (valueEnd < 0) return null
       const { value, data } = file.objects.whole(start)!
-      if (valueEnd < 0 || isAmbiguous(value)) return null
-      at = from + valueEnd
+      at = valueEnd
       if (data) {
-        if (!take(STREAM) || !statesLength(file, value, data)) return null
+        // Some readers go by a wrong /Length, and others look for the end of the data.
+        const length = integer(file.resolve(file.dict(value).get('Length')))
+        if (!take(STREAM) || length !== data.length) return null
         at += data.length
         if (!take(END_OF_STREAM)) return null
-      } else if (TRAILER.test(text.slice(start - from, valueEnd))) return null
-      const end = at
-      if (!take(END_OF_OBJECT)) return null
-      const [num, gen] = head.slice(1).map(Number)
-      const type = value instanceof Map && value.get('Type')
-      if (type === '/XRef') {
-        if (!isPlainSection(value as PdfDict, data)) return null
-        body.sections.set(start, value as PdfDict)
       }
+      objects.push({ start, end: from + at, isStream: !!data })
+      if (!take(END_OF_OBJECT)) return null
+      if (!added.add({ num, value, text: text.slice(start - from, at) }, { at: start, gen }))
+        return null
+      const type = value instanceof Map && value.get('Type')
       if (type === '/ObjStm') {
         const members = strictMembers(file, num, start)
-        if (!members) return null
-        packed.set(num, members)
+        if (!members?.every((it, index) => added.add(it, { stream: num, index }))) return null
       }
-      body.objects.push({ num, gen, start, end, isStream: !!data })
+      if (type === '/XRef') {
+        section = { start, trailer: value as PdfDict }
+        if (!hasPlainRows(section.trailer, data)) return null
+      }
     } else if (take(TABLE)) {
-      const trailer = readValue(text, at - from)
-      const isStrict = trailer?.end === strictEnd(text, at - from)
-      if (!isStrict || !(trailer?.value instanceof Map) || isAmbiguous(trailer.value)) return null
-      body.sections.set(start, trailer.value)
-      at = from + trailer.end
+      landmarks += 2
+      const trailer = readValue(text, at)
+      if (trailer?.end !== strictEnd(text, at) || !(trailer.value instanceof Map)) return null
+      section = { start, trailer: trailer.value }
+      at = trailer.end
     } else {
+      landmarks++
+      end = at
       const startxref = Number(take(END_OF_UPDATE)?.[1])
-      end = start
-      const trailer = body.sections.get(startxref)
-      if (integer(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
-      if (!isListedOnce(file, body, startxref, size)) return null
-      if (!isNothingMoved(file, signed, body, packed, places)) return null
-      if (decryptionOf(file, trailer!) !== decryptionOf(file, signed.trailer)) return null
-      size = Math.max(size, Number(trailer!.get('Size')))
-      updates.push({ startxref, objects: body.objects })
-      body = { objects: [], sections: new Map() }
+      if (section?.start !== startxref || !added.areListed(file, section)) return null
+      if (integer(section.trailer.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
+      updates.push({ startxref, objects })
+      objects = []
+      section = undefined
     }
+    if (section && !isPlainTrailer(file, signed, section.trailer)) return null
   }
-  const isUnfinished = body.objects.length > 0 || body.sections.size > 0
-  return isUnfinished || file.bytes.length - end > FARTHEST ? null : updates
+  const isUnfinished = objects.length > 0 || !!section || text.length - end > FARTHEST
+  return isUnfinished || text.match(LANDMARK)?.length !== landmarks ? null : updates
+}
+
+interface AddedObject {
+  num: number
+  value: PdfValue
+  text: string
+}
+
+/** The objects of the updates, those in their object streams among them. */
+class AddedObjects {
+  /** The numbers that the signed file leads to, be there an object or not. */
+  private readonly reached: Set<number>
+  /** Those of the earlier updates. */
+  private readonly generations = new Map<number, number>()
+  /** Of the present update: the rows that its cross-reference section must have, and the objects by number. */
+  private rows = new Set<string>()
+  private objects = new Map<number, AddedObject & { gen: number }>()
+
+  constructor(private readonly signed: SavedFile) {
+    this.reached = reachedIn(signed)
+  }
+
+  /** False for one that readers may understand differently. */
+  add(object: AddedObject, place: { at: number; gen: number } | { stream: number; index: number }) {
+    const { num, text, value } = object
+    const other = this.objects.get(num)
+    this.rows.add(rowOf(num, place))
+    this.objects.set(num, { ...object, gen: 'gen' in place ? place.gen : 0 })
+    // PDFBox may write an object twice in one update, and list each copy.
+    return (!other || other.text === text) && !isAmbiguous(value)
+  }
+
+  /** Ends an update: whether its cross-reference section has just these rows, and the objects are in order. */
+  areListed(file: SavedFile, { start, trailer }: Section): boolean {
+    const { rows, objects, signed } = this
+    const listed = new Set<string>()
+    let last = 0
+    for (const [num, entry] of file.entriesAt(start)) {
+      const row = rowOf(num, entry)
+      last = Math.max(last, num)
+      const isFree = !entry && this.generationOf(num) === undefined
+      if (!(isFree || rows.has(row)) || listed.has(row)) return false
+      listed.add(row)
+    }
+    const isFreed = (row: string) => listed.has(rowOf(Number.parseInt(row, 10), null))
+    // Not every writer lists the cross-reference stream itself, and iText lists it as free.
+    const isListed = [...rows].every(
+      row => row.includes(`"at":${start},`) || (listed.has(row) && !isFreed(row))
+    )
+    // PDFBox only counts up to the last object of its own update.
+    const size = integer(trailer.get('Size'))
+    const isCounted = size === last + 1 || (size > last && size >= signed.size)
+    const isAtHome = [...objects.values()].every(it => this.isAtHome(it))
+    if (!isListed || !isCounted || !isAtHome || !this.namesKnown(trailer)) return false
+    for (const { num, gen } of objects.values()) this.generations.set(num, gen)
+    this.rows = new Set()
+    this.objects = new Map()
+    return true
+  }
+
+  private generationOf(num: number): number | undefined {
+    const entry = this.signed.entryOf(num)
+    return this.generations.get(num) ?? (entry ? ('gen' in entry ? entry.gen : 0) : undefined)
+  }
+
+  /** Whether it takes the place of another, or has one of the next numbers. */
+  private isAtHome({ num, gen, value }: AddedObject & { gen: number }): boolean {
+    const { signed, generations, objects } = this
+    const before = this.generationOf(num)
+    // It may be the missing length of a signed stream.
+    const isLength = before === undefined && this.reached.has(num) && isNumber(value)
+    return (
+      num <= signed.size + generations.size + objects.size &&
+      (before ?? gen) === gen &&
+      !isLength &&
+      this.namesKnown(value)
+    )
+  }
+
+  /**
+   * Whether all references lead to new objects, or where the signed file led to. So no reader comes to a fault in
+   * the signed part that it hasn't met already.
+   */
+  private namesKnown(value: PdfValue): boolean {
+    let isKnown = true
+    eachRef(value, ({ num, gen }) => {
+      const now = this.objects.get(num)?.gen ?? this.generationOf(num)
+      isKnown &&=
+        (now ?? gen) === gen &&
+        (this.generations.has(num) || this.objects.has(num) || this.reached.has(num))
+    })
+    return isKnown
+  }
+}
+
+const rowOf = (num: number, place: object | null) => `${num} ${JSON.stringify(place)}`
+
+function reachedIn(file: SavedFile): Set<number> {
+  const reached = new Set<number>()
+  const reach = (ref: Ref) => reached.add(ref.num)
+  eachRef(file.trailer, reach)
+  for (const num of reached) {
+    const entry = file.entryOf(num)
+    if (entry && 'stream' in entry) reached.add(entry.stream)
+    eachRef(file.object(num)?.value ?? 'null', reach)
+  }
+  return reached
 }
 
 /** Some readers take a number in any other form for a fault. */
 const integer = (value: PdfValue | undefined) =>
   typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : Number.NaN
+
+/** Whether every reader takes the same from a trailer. Some go by one that nothing leads to. */
+const isPlainTrailer = (file: SavedFile, signed: SavedFile, trailer: PdfDict): boolean =>
+  !isAmbiguous(trailer) &&
+  !trailer.has('XRefStm') &&
+  writeValue(trailer.get('Root') ?? '') === writeValue(signed.trailer.get('Root')!) &&
+  decryptionOf(file, trailer) === decryptionOf(file, signed.trailer)
 
 /** What readers decrypt a file by. Some take it from the last trailer alone. */
 function decryptionOf(file: SavedFile, trailer: PdfDict): string {
@@ -145,207 +247,61 @@ function decryptionOf(file: SavedFile, trailer: PdfDict): string {
   return encrypt ? `${writeValue(encrypt)} ${id}` : ''
 }
 
-/** What stands before the first dictionary. */
-const BEGINNING = /^%PDF-[^\r\n]*[\r\n]\s*(?:%[^\r\n]*[\r\n]\s*)*\d+ \d+ obj\s*$/
+const LONGEST_FIELD = 4
+/** The highest type of a row in a cross-reference stream (ISO 32000-1, table 18). */
+const PACKED = 2
+
+/** Whether every reader finds the same rows in a cross-reference stream, and knows their types. */
+function hasPlainRows(dict: PdfDict, data?: Uint8Array): boolean {
+  const numbers = (key: string) => [dict.get(key) ?? []].flat().map(integer)
+  const widths = numbers('W')
+  const width = widths.reduce((sum, part) => sum + part, 0)
+  const rows = data && decodeFlate(dict, data)
+  return (
+    !!rows?.isIntact &&
+    rows.bytes.every((byte, at) => at % width > 0 || byte <= PACKED) &&
+    !numbers('Index').some(Number.isNaN) &&
+    widths.length === 3 &&
+    widths[0] === 1 &&
+    widths.every(width => width <= LONGEST_FIELD)
+  )
+}
+
+/** The objects in an object stream; null if it has anything but objects that are spelt strictly. */
+function strictMembers(file: SavedFile, num: number, start: number): AddedObject[] | null {
+  const entry = file.entryOf(num)
+  if (!entry || !('at' in entry) || entry.at !== start) return null
+  const { isIntact, members, parts } = file.objectStream(num)
+  const count = integer(file.resolve(file.dict(new Ref(num)).get('N')))
+  // Some readers find none where their count is wrong.
+  if (!isIntact || !parts || count !== parts.length) return null
+  const isStrict = parts.every(part => {
+    const end = strictEnd(part, 0)
+    return end > 0 && !part.slice(end).trim()
+  })
+  if (!isStrict) return null
+  return parts.map((text, i) => ({ num: members[i], value: readValue(text, 0)!.value, text }))
+}
+
 const LONGEST_BEGINNING = 2 ** 16
 
 /**
  * Whether some readers may find the file as long as its linearization dictionary states (ISO 32000-1, F.3.3).
  * Only then they take the first page from there, so an update must not bring that about.
  */
-function isLinearizedNow(file: SavedFile): boolean {
-  const [text] = toText(file.bytes.subarray(0, LONGEST_BEGINNING)).split('endobj')
-  if (!decodeName(text).includes('Linearized')) return false
-  const start = text.indexOf('<<')
-  const value = readValue(text, start)?.value
-  const isStrict = strictEnd(text, start) > 0
-  if (!BEGINNING.test(text.slice(0, start)) || !isStrict || !(value instanceof Map)) return true
-  const length = integer(value.get('L'))
-  return Number.isNaN(length) || length === file.bytes.length
+function isLinearizedNow(file: SavedFile, signed: SavedFile): boolean {
+  const beginning = toText(file.bytes.subarray(0, LONGEST_BEGINNING))
+  const [first] = beginning.replace(/^(?:%[^\r\n]*|\s)+/, '').split('endobj')
+  const [text, ...lengths] = decodeName(first).split(/\/L(?![^\0\s()<>[\]{}/%])/)
+  const isShorter = (rest: string) =>
+    /^\s+\d+\s*[/>]/.test(rest) && Number.parseInt(rest, 10) <= signed.bytes.length
+  const isLinearized = [text, ...lengths].join('').includes('Linearized')
+  return isLinearized && !(lengths.length && lengths.every(isShorter))
 }
-
-/** Whether every reader finds the same rows in a cross-reference stream, and knows their types. */
-function isPlainSection(dict: PdfDict, data?: Uint8Array): boolean {
-  const numbers = (key: string) => [dict.get(key) ?? []].flat().map(integer)
-  const decoded = data && decodeFlate(dict, data)
-  if (!decoded?.isIntact || [...numbers('Index'), ...numbers('Size')].some(Number.isNaN))
-    return false
-  const widths = numbers('W')
-  const width = widths.reduce((sum, part) => sum + part, 0)
-  if (widths.length !== 3 || !(width > 0) || widths[0] > 1) return false
-  return !widths[0] || decoded.bytes.every((byte, at) => at % width > 0 || byte <= PACKED)
-}
-
-/** The numbers of the objects in an object stream; null if it has anything but objects that are spelt strictly. */
-function strictMembers(file: SavedFile, num: number, start: number): number[] | null {
-  const entry = file.entryOf(num)
-  if (!entry || !('at' in entry) || entry.at !== start) return null
-  const { isIntact, members, parts } = file.objectStream(num)
-  // Some readers find none where their count is wrong.
-  if (
-    !isIntact ||
-    !parts ||
-    integer(file.resolve(file.dict(new Ref(num)).get('N'))) !== parts.length
-  )
-    return null
-  const isStrict = parts.every(part => {
-    const end = strictEnd(part, 0)
-    return end > 0 && !part.slice(end).trim() && !isAmbiguous(readValue(part, 0)!.value)
-  })
-  return isStrict ? members : null
-}
-
-/** Some readers go by a wrong /Length, and others look for the end of the data. */
-const statesLength = (file: SavedFile, value: PdfValue, data: Uint8Array) =>
-  integer(file.resolve(file.dict(value).get('Length'))) === data.length
-
-/** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
-function isListedOnce(
-  file: SavedFile,
-  { objects, sections }: Body,
-  startxref: number,
-  sizeBefore: number
-): boolean {
-  const trailer = sections.get(startxref)!
-  const own = [startxref, Number(trailer.get('XRefStm'))]
-  // Some writers leave a cross-reference stream behind that nothing leads to, beside their table.
-  const rootOf = (dict: PdfDict) => writeValue(dict.get('Root') ?? '')
-  const isLeftOver = (dict: PdfDict) =>
-    dict.get('Type') === '/XRef' && rootOf(dict) === rootOf(trailer)
-  if (![...sections].every(([start, dict]) => own.includes(start) || isLeftOver(dict))) return false
-  const unlisted = new Map(objects.map(object => [object.num, object]))
-  // PDFBox may write an object twice in one update, and list each copy.
-  if (!objects.every(object => isCopy(file, object, unlisted.get(object.num)!))) return false
-  const objectAt = new Map(objects.map(object => [object.start, object]))
-  const bodyStart = objects[0]?.start ?? startxref
-  const [listed, placed] = [new Set<number>(), new Set<number>()]
-  for (const start of sections.keys())
-    for (const [num, entry] of file.entriesAt(start)) {
-      // A hybrid's table lists as free the new objects that its stream has.
-      if (!entry && (!num || num >= sizeBefore)) continue
-      const found = entry && 'at' in entry ? objectAt.get(entry.at) : undefined
-      const object = found?.num === num ? found : undefined
-      // No object has the number 0, but some readers show one.
-      if (!num || (listed.has(num) && !(object && placed.has(num)))) return false
-      listed.add(num)
-      if (entry && 'at' in entry && (unlisted.has(num) || entry.at >= bodyStart)) {
-        if (object?.gen !== entry.gen) return false
-        unlisted.delete(num)
-        placed.add(num)
-      }
-      const isSection = !!object && sections.has(object.start)
-      if (entry && !isSection && !(num < integer(trailer.get('Size')))) return false
-    }
-  // Not every writer lists the cross-reference stream itself.
-  return [...unlisted.values()].every(({ start }) => sections.has(start))
-}
-
-/**
- * Whether the sections lead to all objects in the new object streams, and whatever else they list is where it was.
- * `places` are those of the earlier updates.
- */
-function isNothingMoved(
-  file: SavedFile,
-  signed: SavedFile,
-  { objects, sections }: Body,
-  packed: Packed,
-  places: Map<number, Place>
-): boolean {
-  const numbers = new Map(objects.map(({ start, num }) => [start, num]))
-  const streams = new Set(objects.flatMap(({ num }) => (packed.has(num) ? num : [])))
-  let unlisted = [...streams].flatMap(num => packed.get(num)!).length
-  for (const start of sections.keys())
-    for (const [num, entry] of file.entriesAt(start)) {
-      if (!entry) continue
-      const isPacked = 'stream' in entry && streams.has(entry.stream)
-      const now = isPacked
-        ? packed.get(entry.stream)![entry.index]
-        : 'at' in entry && numbers.get(entry.at)
-      if (isPacked) unlisted--
-      const before = places.get(num) ?? signed.entryOf(num)
-      if (now !== num && JSON.stringify(entry) !== JSON.stringify(before)) return false
-      places.set(num, entry)
-    }
-  return !unlisted
-}
-
-const isCopy = (file: SavedFile, one: { start: number; end: number }, other: typeof one) =>
-  equal(file.bytes.subarray(one.start, one.end), file.bytes.subarray(other.start, other.end))
-
-const STEP = 2 ** 20
-/** More than the head of an object takes. */
-const HEAD = 64
-
-/**
- * Whether the cross-reference sections lead to what a reader finds that rebuilds them: the last object of each
- * number. Some readers do so for the slightest fault, such as a reference to a missing object.
- */
-export function isRebuiltAlike(file: SavedFile): boolean {
-  const unlisted: number[] = []
-  /** The end of the last stream that has objects in its data, as an attached PDF does. */
-  let streamEnd = 0
-  for (let from = 0; from < file.bytes.length; from += STEP) {
-    const start = Math.max(0, from - HEAD)
-    const text = toText(file.bytes.subarray(start, from + STEP))
-    for (let end = text.indexOf('obj'); end >= 0; end = text.indexOf('obj', end + 3)) {
-      const head = /(\d+)\s+\d+\s*$/.exec(text.slice(Math.max(0, end - HEAD), end))
-      if (!head || start + end < streamEnd) continue
-      const [num, at] = [Number(head[1]), start + end - head[0].length]
-      const entry = file.entryOf(num)
-      // Some writers count the line break before an object as a part of it.
-      const isLater = !!entry && 'at' in entry && entry.at < at && !isBlank(file, entry.at, at)
-      if (!isLater && (entry || file.wasUsed(num))) continue
-      if (isLater && isCopyAt(file, entry.at, at)) continue
-      const around = streamAround(file, at)
-      if (around) streamEnd = around
-      else if (isLater) return false
-      else unlisted.push(num)
-    }
-  }
-  return !missingObjects(file, unlisted).size && !(streamEnd && hasDeadEnds(file))
-}
-
-function isCopyAt(file: SavedFile, at: number, start: number): boolean {
-  const [one, other] = [at, start].map(place => file.objects.whole(place))
-  return !!one && !!other && isCopy(file, { start: at, end: one.end }, { start, end: other.end })
-}
-
-/** Where the stream ends in whose data this byte offset is. */
-function streamAround(file: SavedFile, offset: number): number | undefined {
-  let start = 0
-  for (let num = 1; num < file.size; num++) {
-    const entry = file.entryOf(num)
-    if (entry && 'at' in entry && entry.at < offset) start = Math.max(start, entry.at)
-  }
-  const object = file.objects.whole(start)
-  return object?.data && offset < object.end ? object.end : undefined
-}
-
-/** Whether anything refers to an object that the file hasn't. */
-function hasDeadEnds(file: SavedFile): boolean {
-  let isFound = false
-  const look = (value: PdfValue) =>
-    eachRef(value, ref => {
-      isFound ||= !file.has(ref.num)
-    })
-  look(file.trailer)
-  for (let num = 1; num < file.size && !isFound; num++) look(file.object(num)?.value ?? 'null')
-  return isFound
-}
-
-const isBlank = (file: SavedFile, from: number, to: number) =>
-  to < from + HEAD && /^\s*$/.test(toText(file.bytes.subarray(from, to)))
 
 /** An object that holds nothing but a reference to another is that one for some readers, and none for others. */
 const isAmbiguous = (value: PdfValue): boolean =>
-  value instanceof Ref ||
-  hasRealForInteger(value) ||
-  (value instanceof Map && MAY_LACK.some(key => value.has(key))
-    ? [...value.values()].some(holdsNull)
-    : holdsNull(value))
-
-/** Pages, annotations, fields, the catalog and the properties: programs may blank out their entries. */
-const MAY_LACK = ['Parent', 'Rect', 'T', 'Pages', 'ModDate']
+  value instanceof Ref || hasRealForInteger(value) || holdsNull(value)
 
 /** Null is as good as missing, but some readers give up a form XObject or a graphics state over it. */
 function holdsNull(value: PdfValue): boolean {
