@@ -59,6 +59,7 @@ export class SavedFile {
   /** The first object number that isn't in use. */
   readonly size: number
   hasXrefStream = false
+  hasXrefTable = false
   hasDamagedSections = false
   /** By object number: 1 + the index of the newest subsection that lists it. */
   private owners?: Uint32Array
@@ -118,6 +119,7 @@ export class SavedFile {
       for (let i = 0; i < count; i++) this.updated.set(first + i, entry(i))
     for (const subsection of earlier.subsections) this.subsections.push(subsection)
     this.hasXrefStream ||= earlier.hasXrefStream
+    this.hasXrefTable ||= earlier.hasXrefTable
     this.hasDamagedSections ||= earlier.hasDamagedSections
   }
 
@@ -146,6 +148,7 @@ export class SavedFile {
   private readXrefSection(start: number): PdfDict {
     const table = /^\s*xref\s+/.exec(this.bytes.text(start, 64))
     if (!table) return this.readXrefStream(start)
+    this.hasXrefTable = true
     let at = start + table[0].length
     const own = this.subsections.length
     for (;;) {

@@ -191,6 +191,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
   ['another title', file => { const info = file.add(entries('/Title(Pay 900)')); file.trailer.set('Info', info) }, OTHER],
   ['another entry among the properties', file => { const info = file.add(entries('/Status(Final)')); file.trailer.set('Info', info) }, OTHER],
+  ['a count of no pages, which PDFium corrects', set('pages', '/Count 0'), UNKNOWN],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a copy in the place of the page', both(file => file.set(30, file.dict(ref('page'))), set('pages', '/Kids[30 0 R]')), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
@@ -379,7 +380,10 @@ describe('changes after a signature', needs('openssl'), async () => {
 
   const section = (pdf: Uint8Array, objects: string, rows: string, more = '') => {
     const [, previous] = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(toText(pdf))!
-    const trailer = `trailer<</Size 200/Root 1 0 R/Prev ${previous}${more}>>`
+    const size = toText(pdf)
+      .match(/(?<=\/Size )\d+/g)!
+      .at(-1)
+    const trailer = `trailer<</Size ${size}/Root 1 0 R/Prev ${previous}${more}>>`
     const end = `startxref\n${pdf.length + objects.length}\n%%EOF\n`
     return joinPieces([pdf, toBytes(`${objects}xref\n${rows}${trailer}\n${end}`)])
   }

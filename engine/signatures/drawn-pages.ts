@@ -16,6 +16,7 @@ import type { Change } from './rule'
 /** A revision, as PDFium has written its objects. */
 export class WrittenRevision {
   private treeNow?: TreeNode[]
+  private namedNow?: Set<number>
   private places?: Map<number, [start: number, end: number]>
 
   constructor(
@@ -26,6 +27,15 @@ export class WrittenRevision {
   get tree(): TreeNode[] {
     this.treeNow ??= pageTree(this.file)
     return this.treeNow
+  }
+
+  /** The numbers in all references, be there an object or not. */
+  get named(): Set<number> {
+    if (this.namedNow) return this.namedNow
+    this.namedNow = new Set()
+    for (let num = 1; num < this.file.size; num++)
+      eachRef(this.file.object(num)?.value ?? 'null', ref => this.namedNow!.add(ref.num))
+    return this.namedNow
   }
 
   /** The object of this number in the words of PDFium, which spells equal ones alike. */

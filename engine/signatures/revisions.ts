@@ -3,7 +3,7 @@ import { randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
 import { FileVersion } from '../file/file-version'
 import { NO_SECURITY } from '../file/file-writer'
-import { toBytes, toText } from '../file/pdf-syntax'
+import { type PdfDict, Ref, toBytes, toText } from '../file/pdf-syntax'
 import { openSaved, type SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
 import { type OpenDocument, openDocument } from '../open-document'
@@ -15,6 +15,7 @@ import { KeptForms } from './kept-forms'
 import { permittedLevel } from './restrictions'
 import { RULE } from './rule'
 import { readUpdates, type Update } from './updates'
+import { ValueComparison } from './value-comparison'
 
 export interface LaterChanges {
   differences: Difference[]
@@ -32,6 +33,7 @@ export class Revisions {
   private readonly bytes: Uint8Array
   /** The objects of the whole file as they are stored. */
   private stored?: EditedFile
+  private readonly readAsStored = new Set<number>()
 
   /** `doc` is the whole file. `byteRanges` are those that fit it. */
   constructor(
@@ -113,10 +115,28 @@ export class Revisions {
         this.stored
       )
       const changed = openSaved(this.file, this.password).numbersFrom(length)
-      return !!updates && changed.every(num => forms.isKept(num))
+      return !!updates && changed.every(num => forms.isKept(num) && this.isReadAsStored(num))
     } catch {
       return false
     }
+  }
+
+  /** PDFium mends some values as it reads them, such as the number of pages. Others don't. */
+  private isReadAsStored(num: number): boolean {
+    const { stored, whole, readAsStored } = this
+    const [is, read] = [stored!, whole.file].map(file => file.object(num)?.value)
+    const type = is instanceof Map && is.get('Type')
+    if (readAsStored.has(num) || type === '/XRef') return true
+    // It leaves out what nothing names.
+    if (!read) return !whole.named.has(num)
+    const values = new ValueComparison(stored!, whole.file, other => other !== num)
+    // In an encrypted file it decrypts the value of a time stamp, too, which is none that a reader shows.
+    const isSame =
+      type === '/DocTimeStamp' && read instanceof Map
+        ? !values.changedKeys(is as PdfDict, read, ['Contents']).length
+        : values.isSame(new Ref(num), new Ref(num))
+    if (isSame) readAsStored.add(num)
+    return isSame
   }
 
   private startOf(length: number): SavedFile {

@@ -53,8 +53,10 @@ const binary = (n: number, count: number) =>
 /** A file that is being appended to. */
 class Tail {
   prev: number
+  private readonly size: string
 
   constructor(public text: string) {
+    this.size = text.match(/(?<=\/Size )\d+/g)!.at(-1)!
     this.prev = Number(/startxref\s+(\d+)\s+%%EOF\s*$/.exec(text)![1])
   }
 
@@ -75,7 +77,7 @@ class Tail {
   }
 
   trailer(more = '') {
-    return `/Size 200/Root 1 0 R/Prev ${this.prev}${more}`
+    return `/Size ${this.size}/Root 1 0 R/Prev ${this.prev}${more}`
   }
 
   table(rows: Row[], trailer = this.trailer()): void {

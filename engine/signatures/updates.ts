@@ -42,6 +42,8 @@ const TABLE =
 const END_OF_UPDATE = /startxref[\t\n\r ]+(\d+)[\t\n\r ]+%%EOF/y
 /** What readers that rebuild a file go by, be it in a comment, in a string or in the data of a stream. */
 const LANDMARK = /(?:[\0\s+-]\d+|%[^%\r\n]*[\r\n])[\0\s]*obj|(?:xref|trailer)[\0\s]*(?:\d|<<|%)/g
+/** Readers need these to find any other object, such as a length. */
+const FIRST_READ: unknown[] = ['/XRef', '/ObjStm']
 /** Some readers look for the last "startxref" only so far from the end of the file. */
 const FARTHEST = 1024
 
@@ -78,10 +80,12 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       const valueEnd = strictEnd(text, at)
       if (valueEnd < 0) return null
       const { value, data } = file.objects.whole(start)!
+      const type = value instanceof Map && value.get('Type')
       at = valueEnd
       if (data) {
         // Some readers go by a wrong /Length, and others look for the end of the data.
-        const length = integer(file.resolve(file.dict(value).get('Length')))
+        const stated = (value as PdfDict).get('Length')
+        const length = integer(FIRST_READ.includes(type) ? stated : file.resolve(stated))
         if (!take(STREAM) || length !== data.length) return null
         at += data.length
         if (!take(END_OF_STREAM)) return null
@@ -90,8 +94,9 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       if (!take(END_OF_OBJECT)) return null
       if (!added.add({ num, value, text: text.slice(start - from, at) }, { at: start, gen }))
         return null
-      const type = value instanceof Map && value.get('Type')
       if (type === '/ObjStm') {
+        // Ghostscript rebuilds a file with both kinds of sections, and then takes the oldest packed objects.
+        if (signed.hasXrefTable && signed.hasXrefStream) return null
         const members = strictMembers(file, num, start)
         if (!members?.every((it, index) => added.add(it, { stream: num, index }))) return null
       }
@@ -172,11 +177,19 @@ class AddedObjects {
     const size = integer(trailer.get('Size'))
     const isCounted = size === last + 1 || (size > last && size >= signed.size)
     const isAtHome = [...objects.values()].every(it => this.isAtHome(it))
-    if (!isListed || !isCounted || !isAtHome || !this.namesKnown(trailer)) return false
+    if (!isListed || !isCounted || size > this.highest + 1) return false
+    // In a list, LibreOffice names a document that PDFBox leaves out. No other reader looks there.
+    const direct = [...trailer.values()].filter(value => value instanceof Ref)
+    if (!isAtHome || !this.namesKnown(direct)) return false
     for (const { num, gen } of objects.values()) this.generations.set(num, gen)
     this.rows = new Set()
     this.objects = new Map()
     return true
+  }
+
+  /** The highest number that an object may take. */
+  private get highest(): number {
+    return this.signed.size + this.generations.size + this.objects.size
   }
 
   private generationOf(num: number): number | undefined {
@@ -186,16 +199,10 @@ class AddedObjects {
 
   /** Whether it takes the place of another, or has one of the next numbers. */
   private isAtHome({ num, gen, value }: AddedObject & { gen: number }): boolean {
-    const { signed, generations, objects } = this
     const before = this.generationOf(num)
     // It may be the missing length of a signed stream.
     const isLength = before === undefined && this.reached.has(num) && isNumber(value)
-    return (
-      num <= signed.size + generations.size + objects.size &&
-      (before ?? gen) === gen &&
-      !isLength &&
-      this.namesKnown(value)
-    )
+    return num <= this.highest && (before ?? gen) === gen && !isLength && this.namesKnown(value)
   }
 
   /**
