@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { srgb, srgbIcc } from '../../engine/colour/srgb'
 import { readCurveTag } from './curves'
 import { labToXyz, xyzToLab } from './lab'
 import { readLutTag } from './lut-tags'
 import { readCmykProfile, readProfile } from './profile'
-import { srgb, srgbIcc } from './srgb'
 import { transform } from './transform'
 
 const COATED = readFileSync('icc/Tindlecraft-Coated.icc')

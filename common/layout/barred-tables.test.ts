@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rgb } from '@cantoo/pdf-lib'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { pageModel } from './page-model'
-import { pageRows } from './page-rows'
 
 const ENDS = [220, 300, 400]
 

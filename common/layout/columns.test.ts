@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
 import { splitColumns } from './columns'
-import { pageRows } from './page-rows'
 
 test('names and values below a title are a table, not two columns of text', async () => {
   const rows = [

@@ -1,8 +1,8 @@
 // Tables by writers that put none of the spaces between words into the file, or only some.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Placed, sourcesOf } from '../../tests/laid-out'
-import { pageRows } from './page-rows'
 
 /** Two words that a space's room parts, the second of which begins at this place. */
 async function apart(first: string, second: string, x: number, y: number): Promise<Placed[]> {

@@ -3,10 +3,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rgb } from '@cantoo/pdf-lib'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Decorate, drawRule, type Placed, sourcesOf } from '../../tests/laid-out'
 import type { TableBlock } from './model'
 import { pageModel } from './page-model'
-import { pageRows } from './page-rows'
 
 const PAPERS = 48
 

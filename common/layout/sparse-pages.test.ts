@@ -1,8 +1,8 @@
 // Pages whose texts and lines stand where chance has put them: whatever a table lacks, its page is copied.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { pageModel } from './page-model'
-import { pageRows } from './page-rows'
 import type { Look, PageSource, Phrase } from './source-types'
 
 const LOOK: Look = {

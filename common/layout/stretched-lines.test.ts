@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Placed, sourcesOf } from '../../tests/laid-out'
-import { pageRows } from './page-rows'
 
 const [LEFT, FULL] = [100, 'Removal of the old wall']
 const font = (await PDFDocument.create()).embedStandardFont(StandardFonts.Helvetica)

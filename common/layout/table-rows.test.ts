@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Placed, sourcesOf } from '../../tests/laid-out'
-import { pageRows } from './page-rows'
 
 test('a heading below a total is a row of its own, also where other names go on in a second line', async () => {
   const bold = { font: 'HelveticaBold' } as const

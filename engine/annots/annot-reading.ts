@@ -21,7 +21,6 @@ import {
   UNDERLINE,
   WIDGET
 } from '../../common/annot-subtypes'
-import { wordsOf } from '../../common/rich-text'
 import { hexColor } from '../colour/hex-color'
 import { targetOf } from '../document/link-targets'
 import { widgetField } from '../fields/widget-field'
@@ -29,6 +28,7 @@ import type { PdfEngine } from '../pdf-engine'
 import type { Annot, EngineRect, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, OpenAnnot } from './open-annot'
+import { wordsOf } from './rich-text'
 import { type Quad, rectAround } from './stored-geometry'
 import {
   borderColor,

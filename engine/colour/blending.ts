@@ -1,7 +1,6 @@
 // Transparency blends in a colour space (ISO 32000-1, 11.3.4). As inks, the same colours may blend to
 // others: in CMYK, "Difference" on white paper makes black of blue.
 import { xyzToLab } from '../../common/icc/lab'
-import { srgb } from '../../common/icc/srgb'
 import { toXyz } from '../../common/icc/transform'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
@@ -13,6 +12,7 @@ import { type Plate, unitRanges } from './color-spaces'
 import { type ColorConv, colorsToCompare } from './converter'
 import { inkSamples, mapped, type Pace, paced } from './images'
 import { contentOf, renderRecolored } from './recolored-page'
+import { srgb } from './srgb'
 import { plateTargets, printedTargets } from './targets'
 
 const MAX_SIDE_PX = 400

@@ -1,9 +1,9 @@
 // CalRGB colour spaces (ISO 32000-1, 8.6.5.3) as ICC profiles.
 import { D50 } from '../../common/icc/lab'
 import { type IccProfile, readProfile } from '../../common/icc/profile'
-import { displayIcc } from '../../common/icc/srgb'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
+import { displayIcc } from './srgb'
 
 /** From XYZ to cone responses, in which Bradford's adaptation to another white scales, and back. */
 const TO_CONES = [

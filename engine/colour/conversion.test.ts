@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { zlibSync } from 'fflate'
-import { srgbIcc } from '../../common/icc/srgb'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
@@ -14,6 +13,7 @@ import { startDocuments } from '../testing'
 import { cmykToRgb, rgbToCmyk } from './conversion'
 import { colorConv } from './converter'
 import { ownProfile } from './output-intents'
+import { srgbIcc } from './srgb'
 
 const docs = await startDocuments()
 const profile = readFileSync('icc/Tindlecraft-Coated.icc')

@@ -1,5 +1,5 @@
 // Changes the colours of a whole file between RGB and CMYK, and says what was done.
-import { srgb } from '../../common/icc/srgb'
+
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { dropUnusedResources } from '../file/page-tree'
@@ -16,6 +16,7 @@ import type { Pace } from './images'
 import { keepColors } from './kept-pages'
 import { addOutputIntent, hasOutputIntent, notedProfile, ownProfile } from './output-intents'
 import { Recoloring, type Tally } from './recoloring'
+import { srgb } from './srgb'
 import { cmykTargets, rgbTargets } from './targets'
 
 export interface ColorReport {

@@ -4,10 +4,10 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { srgbIcc } from '../../common/icc/srgb'
 import { needs } from '../../tests/judges'
 import { calculator } from './calculator'
 import { colorConv } from './converter'
+import { srgbIcc } from './srgb'
 
 const COATED = 'icc/Tindlecraft-Coated.icc'
 const profile = readFileSync(COATED)

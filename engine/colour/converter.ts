@@ -2,8 +2,8 @@
 import { unit } from '../../common/icc/curves'
 import { type ColorMap, table3, table4 } from '../../common/icc/grids'
 import { type IccProfile, type Intent, readCmykProfile } from '../../common/icc/profile'
-import { srgb } from '../../common/icc/srgb'
 import { toXyz, transform } from '../../common/icc/transform'
+import { srgb } from './srgb'
 
 /** What the page sends to have colours converted. */
 export interface ColorOptions {

@@ -2,11 +2,11 @@
 import { type ColorMap, table3, table4 } from '../../common/icc/grids'
 import { labToXyz } from '../../common/icc/lab'
 import { chain } from '../../common/icc/lut-tags'
-import { srgb } from '../../common/icc/srgb'
 import { fromXyz, transform } from '../../common/icc/transform'
 import type { Family, Maps, Plate, Source, Target } from './color-spaces'
 import { type ColorConv, cmykOf, isGray, onDemand, rgbOf, withoutScum } from './converter'
 import type { Targets } from './recoloring'
+import { srgb } from './srgb'
 
 const both = (map: ColorMap): Maps => ({ solid: map, tone: map })
 

@@ -1,5 +1,5 @@
 // The comments that a document has, by which it is told whether one that arrives is new, or has a newer text.
-import { wordsOf } from '../../common/rich-text'
+import { wordsOf } from '../annots/rich-text'
 import { type DatedText, TEXT_LOG, textDates } from '../annots/text-log'
 import type { EditedFile } from '../file/edited-file'
 import { parsePdfDate } from '../file/pdf-dates'

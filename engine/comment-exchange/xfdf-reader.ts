@@ -2,7 +2,6 @@
 
 import { byName } from '../../common/by-name'
 import { IDENTITY } from '../../common/matrix'
-import { plainText } from '../../common/rich-text'
 import {
   childrenOf,
   elementsNamed,
@@ -10,6 +9,7 @@ import {
   textIn,
   type XmlElement
 } from '../../common/xml-reader'
+import { plainText } from '../annots/rich-text'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, textString } from '../file/pdf-syntax'
 import { boundsOf } from '../polygons'

@@ -1,5 +1,5 @@
 // What a push button does (ISO 32000-1, 12.6.4 and 12.7.5).
-import { parseButtonScript } from '../../common/forms/field-scripts'
+
 import type { ButtonAction, FieldLogic } from '../../common/forms/form-types'
 import { dictionary, named } from '../file/edited-file'
 import { fileNameIn } from '../file/file-specification'
@@ -8,6 +8,7 @@ import { hexString, type PdfDict, type PdfValue, Ref, textString } from '../file
 import { scriptAction } from './field-scripts'
 import { dictAt, type Field, numberOf, textOf } from './field-tree'
 import type { Form } from './open-form'
+import { parseButtonScript } from './standard-scripts'
 
 /** A reset action's flag: its fields are the ones to keep. */
 const EXCLUDE = 1

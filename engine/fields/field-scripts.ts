@@ -1,6 +1,5 @@
 // The scripts in a field's additional-actions dictionary, and the form's calculation order.
 import { inOrderOfDependence } from '../../common/forms/dependence'
-import { parseScripts, type ScriptTexts, scriptsFor } from '../../common/forms/field-scripts'
 import type { FieldScripts } from '../../common/forms/form-types'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -14,6 +13,7 @@ import {
   textOf,
   walkFields
 } from './field-tree'
+import { parseScripts, type ScriptTexts, scriptsFor } from './standard-scripts'
 
 /** Keystroke, format, validate, calculate. */
 const TRIGGERS = ['K', 'F', 'V', 'C']

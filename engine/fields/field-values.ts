@@ -9,7 +9,6 @@ import {
   type FieldValue
 } from '../../common/forms/form-types'
 import { storedAmount, toNumber, withoutBlanks } from '../../common/forms/formats'
-import { saysNo } from '../../common/forms/yes-no'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textOfString, textString } from '../file/pdf-syntax'
 import {
@@ -25,6 +24,7 @@ import {
   setFieldEntry,
   textOf
 } from './field-tree'
+import { saysNo } from './yes-no'
 
 export const OFF = 'Off'
 

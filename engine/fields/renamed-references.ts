@@ -1,9 +1,10 @@
 // What refers to form fields by name: scripts, the lists of reset, submit and hide actions, signature locks.
-import { type Renaming, renameInScript, renamingOf } from '../../common/forms/renaming'
+
 import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries, setNameTreeEntry } from '../file/name-tree'
 import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
 import { dictAt, type FieldTree, textOf } from './field-tree'
+import { type Renaming, renameInScript, renamingOf } from './renaming'
 
 /** Makes fields, other annotations, pages, bookmarks and the catalog use the new names of fields. */
 export function renameReferences(

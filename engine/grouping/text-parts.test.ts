@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { degrees, rgb } from '@cantoo/pdf-lib'
-import { pageRows } from '../../common/layout/page-rows'
+import { pageRows } from '../../page/convert/layout/page-rows'
 import { unpack } from '../../page/convert/layout/unpack'
 import { type Decorate, type Placed, placedPdf, stacked } from '../../tests/laid-out'
 import { fileOf, stream } from '../../tests/raw-pdf'

@@ -1,9 +1,9 @@
 // An archival copy, made to the rules of PDF/A-2b (ISO 19005-2).
 
-import { srgb } from '../../common/icc/srgb'
 import { cmykToRgb, keptPages } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, ownProfile } from '../colour/output-intents'
+import { srgb } from '../colour/srgb'
 import { wasDamaged } from '../file/saving'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'

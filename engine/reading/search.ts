@@ -1,5 +1,5 @@
 // Finds typed words in the text of a page.
-import { partedWords } from '../../common/parted-words'
+
 import { withRaisedDigits } from '../../common/raised-digits'
 import { needsShaping } from '../../common/scripts'
 import { rangesOf, readingsOf } from '../../common/text-readings'
@@ -11,6 +11,7 @@ import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, include } from '../polygons'
 import type { PageGeometry, PageText, Rect, SearchHit } from '../types'
 import { cellRects } from './char-boxes'
+import { partedWords } from './parted-words'
 import { LINE_END_HYPHEN, readInOrder, type TextChar } from './reading-order'
 import { keepSearched, searchedText } from './searched-pages'
 import { pageText, readRects, withText } from './text-reading'

@@ -1,12 +1,12 @@
 // All that a page says beside its own text, in one call, for whoever looks for what must go.
 
 import { noteFault } from '../../common/faults'
-import { partedLines } from '../../common/parted-words'
 import { mayHavePersonalData, type PersonalKind } from '../../common/personal-data'
 import { asMeant } from '../../common/recognized-text'
 import type { TextPart } from '../../common/text-parts'
 import { textParts } from '../grouping/text-parts'
 import type { OpenDocument } from '../open-document'
+import { partedLines } from '../reading/parted-words'
 import { hasTextLayer } from '../text/text-layer'
 import { type AnnotText, annotTexts, unseenAnnotTexts } from './annot-texts'
 import { glyphTexts, innerTexts } from './glyph-text'

@@ -2,9 +2,9 @@
 
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
-import { buildSignedData } from '../../common/crypto/cms-writer'
 import { digest } from '../../common/crypto/keys'
 import { joinPieces } from '../../common/pieces'
+import { buildSignedData } from '../../page/protect/signatures/cms-writer'
 import { startAuthority } from '../../tests/authority'
 import { needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'

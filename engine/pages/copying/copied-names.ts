@@ -1,6 +1,7 @@
 // The names that copied fields get, and how the copies refer to each other by them.
-import { type Renaming, renamingOf } from '../../../common/forms/renaming'
+
 import { sourceFields } from '../../fields/ended-totals'
+import { type Renaming, renamingOf } from '../../fields/renaming'
 import type { ObjectCopier } from './object-copier'
 
 /** A fully qualified name up to its first dot. Some programs write such a name into a single field. */

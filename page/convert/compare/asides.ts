@@ -1,7 +1,7 @@
 // Words beside the running text: headers, footers, and small print such as notes. When pages break elsewhere,
 // these stand between other words of the same text, so they are compared by themselves.
 import { groupBy } from '../../../common/group-by'
-import { numeralsOf } from '../../../common/layout/numerals'
+import { numeralsOf } from '../layout/numerals'
 import { compareWords, type DocWord, type PageWord, type WordChange } from './word-diff'
 
 /** A header or footer has no more lines than this. */

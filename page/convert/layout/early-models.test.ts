@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isText, type PageModel } from '../../../common/layout/model'
-import { richModel } from '../../../common/layout/running-lines'
 import type { PageSource } from '../../../common/layout/source-types'
 import { type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { EarlyModels } from './early-models'
+import { richModel } from './running-lines'
 
 const textsOf = ({ blocks }: PageModel) => blocks.filter(isText).map(({ text }) => text)
 

@@ -1,8 +1,8 @@
 // The layout analysis of a long document's first pages while the next ones are still read.
 import type { PageModel } from '../../../common/layout/model'
 import { pageModel } from '../../../common/layout/page-model'
-import { richModel } from '../../../common/layout/running-lines'
 import type { PageSource, Phrase, Word } from '../../../common/layout/source-types'
+import { richModel } from './running-lines'
 
 /** So many pages show which of their lines are a header's, and the first ones how large the usual text is. */
 const AT_ONCE = 12

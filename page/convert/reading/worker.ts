@@ -1,6 +1,5 @@
 // The worker behind the reading view: layout analysis makes each page's text one column.
 import { addCompounds } from '../../../common/hyphens'
-import { brokenWords, noteCompounds } from '../../../common/layout/compounds'
 import { bodySize } from '../../../common/layout/lines'
 import type { PictureBlock } from '../../../common/layout/model'
 import { pageModel } from '../../../common/layout/page-model'
@@ -9,6 +8,7 @@ import { serveTasks } from '../../core/task-server'
 import type { ReadingTasks } from '../../viewer/reading/reading-pages'
 import { groupHtml } from '../export/writers/html-blocks'
 import { grouped } from '../export/writers/markup'
+import { brokenWords, noteCompounds } from '../layout/compounds'
 import { unpack } from '../layout/unpack'
 
 let body = 0

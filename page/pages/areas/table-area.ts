@@ -1,9 +1,9 @@
 // The table in a box on a page: reading it, copying it, saving it for a spreadsheet.
 
-import { pageRows } from '../../../common/layout/page-rows'
 import { turnRect } from '../../../common/rects'
 import { escapeXml } from '../../../common/xml'
 import type { Point, Rect } from '../../../engine/types'
+import { pageRows } from '../../convert/layout/page-rows'
 import { unpack } from '../../convert/layout/unpack'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'

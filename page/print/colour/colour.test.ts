@@ -3,7 +3,7 @@ import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { srgbIcc } from '../../../common/icc/srgb'
+import { srgbIcc } from '../../../engine/colour/srgb'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { openProgram } from '../../../tests/window'
 

@@ -1,7 +1,6 @@
 // Digital IDs: opening a PKCS#12 file, making a self-signed one, and identities that Windows keeps.
 
 import { equal, fromBase64, fromPem, randomBytes, toBase64 } from '../../../common/crypto/bytes'
-import type { Signer } from '../../../common/crypto/cms-writer'
 import { der, readDer, TAG } from '../../../common/crypto/der'
 import { digest, ecdsaToDer, rsaPublicKeyOf, signWithKey } from '../../../common/crypto/keys'
 import { CMS_OIDS, EXTENSION_OIDS, NAME_OIDS, PURPOSES } from '../../../common/crypto/oids'
@@ -15,6 +14,7 @@ import {
 import { joinPieces } from '../../../common/pieces'
 import type { WindowsCertificate } from '../../../host/contract'
 import { errorText } from '../../core/errors'
+import type { Signer } from '../signatures/cms-writer'
 import { isWrongPassword, readPkcs12, writePkcs12 } from './pkcs12'
 
 export interface DigitalId extends Signer {

@@ -1,6 +1,5 @@
 // Finds what must go on one page, in its text, cell by cell and in all else that it says.
 import { ELLIPSIS } from '../../../common/cut-texts'
-import { nearWords } from '../../../common/near-words'
 import { type PersonalKind, personalDataIn } from '../../../common/personal-data'
 import {
   asMeant,
@@ -23,6 +22,7 @@ import type { OcrDoubt } from '../../convert/ocr/doubts'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches, typedMatches } from './misread'
 import { misreadAmounts, tornParts } from './misread-figures'
+import { nearWords } from './near-words'
 import type { RedactSearch } from './patterns'
 import { mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
 

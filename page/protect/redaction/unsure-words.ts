@@ -1,5 +1,5 @@
 // The words of a page that recognition was unsure of. They may be just those that somebody looks for.
-import type { UnsureRange } from '../../../common/near-words'
+
 import type { PersonalKind } from '../../../common/personal-data'
 import { holdsCentre } from '../../../common/rects'
 import type { Reading } from '../../../common/text-readings'
@@ -8,6 +8,7 @@ import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
 import type { TextRange } from '../../core/document/text-geometry'
 import { isAnyInColumn } from './misread-figures'
+import type { UnsureRange } from './near-words'
 import { textWords } from './text-words'
 
 /** A word in the page's text, with its signs. */

@@ -1,6 +1,5 @@
 // Signing a document: the engine prepares the file, and the ID's signature goes into the place left.
 import { toHex } from '../../../common/crypto/bytes'
-import { buildSignedData } from '../../../common/crypto/cms-writer'
 import type { AskTimeStamp } from '../../../common/crypto/time-stamp'
 import type { SignatureSpec } from '../../../engine/signatures/signing'
 import type { Doc } from '../../core/document/doc'
@@ -8,6 +7,7 @@ import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { textFonts } from '../../edit/fonts/prepare'
 import type { DigitalId } from '../ids/digital-id'
+import { buildSignedData } from './cms-writer'
 
 /** The signed file. The document stays as it is until `saveSigned`; don't call this inside a change. */
 export async function signPdf(

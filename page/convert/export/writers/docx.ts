@@ -8,11 +8,11 @@ import {
   type PageModel,
   type TextBlock
 } from '../../../../common/layout/model'
-import { richModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { overlaps } from '../../../../common/rects'
 import type { Rect } from '../../../../engine/types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
+import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import {
   type Frame,

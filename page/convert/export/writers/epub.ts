@@ -1,10 +1,10 @@
 // Pages as an e-book (EPUB 3): chapters that reflow, their pictures and a table of contents.
 import { strToU8, type Zippable, zipSync } from 'fflate'
-import { withWholeSentences } from '../../../../common/layout/continued'
 import { isText, type PictureBlock } from '../../../../common/layout/model'
-import { richModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
+import { withWholeSentences } from '../../layout/continued'
+import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import { groupHtml } from './html-blocks'
 import { type Group, grouped } from './markup'

@@ -1,8 +1,8 @@
 // The headings of a document, for an outline.
 
 import { isText } from '../../../../common/layout/model'
-import { richModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
+import { richModel } from '../../layout/running-lines'
 
 export interface Heading {
   title: string

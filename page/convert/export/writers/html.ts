@@ -1,9 +1,9 @@
 // Pages as one web page, with the pictures in it.
 import { toBase64 } from '../../../../common/crypto/bytes'
 import type { PictureBlock } from '../../../../common/layout/model'
-import { flowingModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { escapeXml } from '../../../../common/xml'
+import { flowingModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import { groupHtml } from './html-blocks'
 import { grouped } from './markup'

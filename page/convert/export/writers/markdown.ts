@@ -2,8 +2,8 @@
 
 import { plainText } from '../../../../common/layout/lines'
 import type { TableBlock } from '../../../../common/layout/model'
-import { flowingModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
+import { flowingModel } from '../../layout/running-lines'
 import { type Group, grouped, listingText } from './markup'
 
 /** The text, with a picture's bytes wherever the link to it belongs. */

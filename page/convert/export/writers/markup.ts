@@ -1,5 +1,5 @@
 // What the web page and the Markdown text have in common.
-import { pitchOf, typedText } from '../../../../common/layout/listings'
+
 import {
   type Inset,
   isText,
@@ -8,6 +8,7 @@ import {
   type StyledRun,
   type TextBlock
 } from '../../../../common/layout/model'
+import { pitchOf, typedText } from '../../layout/listings'
 
 export type Group =
   | { kind: 'list'; items: TextBlock[] }

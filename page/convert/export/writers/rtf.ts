@@ -2,9 +2,9 @@
 
 import { textOfRuns } from '../../../../common/layout/lines'
 import type { PageBlock, RichPage, RunningLine } from '../../../../common/layout/model'
-import { flowingModel } from '../../../../common/layout/running-lines'
 import type { PageSource } from '../../../../common/layout/source-types'
 import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
+import { flowingModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 
 const HEADING_HALF_POINTS: Record<string, number> = { h1: 36, h2: 30, h3: 26 }

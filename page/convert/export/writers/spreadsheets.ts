@@ -1,11 +1,12 @@
 // The rows of pages as CSV and as a workbook.
-import { withWholeRows } from '../../../../common/layout/broken-rows'
-import { pageRows } from '../../../../common/layout/page-rows'
+
 import type { PageSource } from '../../../../common/layout/source-types'
 import { amountsInAll, type CellReader } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
 import { notationOf } from '../../../core/tables/decimal-signs'
 import { writeWorkbook } from '../../../core/tables/xlsx-writer'
+import { withWholeRows } from '../../layout/broken-rows'
+import { pageRows } from '../../layout/page-rows'
 import type { WriterOptions } from '../kinds'
 
 const withEmptyRowsBetween = (tables: Table[]): Table =>

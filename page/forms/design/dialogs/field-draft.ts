@@ -11,11 +11,11 @@ import {
   type FieldScripts
 } from '../../../../common/forms/form-types'
 import { editedValue, readInput } from '../../../../common/forms/formats'
-import { readFormula, typedFormula } from '../../../../common/forms/typed-formulas'
 import type { FieldWidget } from '../../../../engine/types'
 import type { Doc } from '../../../core/document/doc'
 import { styleOf } from '../../fill/widgets'
 import { readLogic } from '../../logic/form-logic'
+import { readFormula, typedFormula } from './typed-formulas'
 
 export interface Draft extends FieldScripts {
   name: string

@@ -3,12 +3,12 @@ import { useState } from 'preact/hooks'
 import { fmtDate } from '../../../../common/forms/dates'
 import type { CalcOp, FieldFormat } from '../../../../common/forms/form-types'
 import { shownValue } from '../../../../common/forms/formats'
-import { readFormula } from '../../../../common/forms/typed-formulas'
 import { CheckBox, NumberField, Segmented } from '../../../core/controls'
 import { Hint, Row, Select, TextField } from '../../../core/controls/form'
 import { usualDatePattern } from '../../fields/new-fields'
 import type { TabProps } from './field-draft'
 import { NameList, SelectRow } from './parts'
+import { readFormula } from './typed-formulas'
 
 /** By `formatKey`: the label, and the format that choosing it starts with. */
 const FORMATS: Record<string, [label: string, format?: FieldFormat]> = {

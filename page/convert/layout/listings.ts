@@ -1,9 +1,9 @@
 // Listings: reports of older programs, and whatever else is set in a fixed pitch and aligned by blanks. Where a character
 // stands in its line says which column it belongs to, and strokes below the headings say exactly where each one lies.
-import { withCells } from './jumps'
-import { isFixedPitch, textOfWords, wordsAcross } from './lines'
-import type { TextLine } from './model'
-import { isAmount } from './table-columns'
+import { withCells } from '../../../common/layout/jumps'
+import { isFixedPitch, textOfWords, wordsAcross } from '../../../common/layout/lines'
+import type { TextLine } from '../../../common/layout/model'
+import { isAmount } from '../../../common/layout/table-columns'
 
 /** From where the lines' characters are counted, and how wide one is. */
 interface Pitch {

@@ -1,7 +1,7 @@
 // Tells quickly whether a page may have a typed word in parts: a line of a narrow table cell that is full goes on in
 // the next one, a paragraph begins with a large letter, or a heading is set wide, letter by letter.
 
-import { withLookAlikes } from './recognized-text'
+import { withLookAlikes } from '../../common/recognized-text'
 
 /** Shorter words fit into every cell. */
 const SHORTEST_IN_CELL = 6

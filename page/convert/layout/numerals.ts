@@ -1,6 +1,7 @@
 // The numbers in a line, among which may be the page's.
-import { fromRoman } from '../roman'
-import type { PageNumber } from './model'
+
+import type { PageNumber } from '../../../common/layout/model'
+import { fromRoman } from '../../../common/roman'
 
 const NUMERAL = /\d+|(?<![\p{L}\d])(?:[ivxlc]+|[IVXLC]+)(?![\p{L}\d])/gu
 

@@ -1,6 +1,6 @@
 // Finds typed words in recognized text where recognition was unsure: "Rhcanbaum" stands for "Rosenbaum". Letters that
 // were read for sure must be the typed ones. Of the others some may differ, and more the less sure they were.
-import { withLookAlikes } from './recognized-text'
+import { withLookAlikes } from '../../../common/recognized-text'
 
 type Range = [start: number, end: number]
 

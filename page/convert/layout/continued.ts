@@ -1,10 +1,10 @@
 // Sentences that go on in the next column or on the next page, for formats whose text flows.
 
-import { rightOf } from '../rects'
-import { endsSentence, isMidSentence, isOpenEnded } from '../text-lines'
-import { fitsAfter } from './line-flow'
-import { continuedRuns, textOfRuns } from './lines'
-import { isText, type PageBlock, type TextBlock } from './model'
+import { fitsAfter } from '../../../common/layout/line-flow'
+import { continuedRuns, textOfRuns } from '../../../common/layout/lines'
+import { isText, type PageBlock, type TextBlock } from '../../../common/layout/model'
+import { rightOf } from '../../../common/rects'
+import { endsSentence, isMidSentence, isOpenEnded } from '../../../common/text-lines'
 
 /** Ends of justified lines differ by no more than this, in points. */
 const FLUSH = 0.5

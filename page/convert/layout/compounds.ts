@@ -1,6 +1,6 @@
 // The words that a document writes with a hyphen within its lines: at a line's end they keep it.
-import { addCompounds } from '../hyphens'
-import type { PageSource } from './source-types'
+import { addCompounds } from '../../../common/hyphens'
+import type { PageSource } from '../../../common/layout/source-types'
 
 /** Lets every word that ends with a hyphen know them. Answers them, for the pages that follow. */
 export function noteCompounds(sources: PageSource[], compounds = new Set<string>()): Set<string> {

@@ -1,7 +1,13 @@
 // One header and footer for all pages, where not each page may have its own.
-import { groupBy } from '../group-by'
-import { textOfRuns } from './lines'
-import { isText, type PageBlock, type RichPage, type RunningLine, type TextBlock } from './model'
+import { groupBy } from '../../../common/group-by'
+import { textOfRuns } from '../../../common/layout/lines'
+import {
+  isText,
+  type PageBlock,
+  type RichPage,
+  type RunningLine,
+  type TextBlock
+} from '../../../common/layout/model'
 import { isPageNumber } from './numerals'
 
 const SIDES = ['header', 'footer'] as const

@@ -1,10 +1,10 @@
 // Writing a detached CMS SignedData (RFC 5652) with SHA-256.
-import { issuerAndSerial } from './cms'
-import { der } from './der'
-import { digest, verifyWithKey } from './keys'
-import { CMS_OIDS } from './oids'
-import { type AskTimeStamp, fetchTimeStamp } from './time-stamp'
-import type { ParsedCertificate } from './x509'
+import { issuerAndSerial } from '../../../common/crypto/cms'
+import { der } from '../../../common/crypto/der'
+import { digest, verifyWithKey } from '../../../common/crypto/keys'
+import { CMS_OIDS } from '../../../common/crypto/oids'
+import { type AskTimeStamp, fetchTimeStamp } from '../../../common/crypto/time-stamp'
+import type { ParsedCertificate } from '../../../common/crypto/x509'
 
 export interface Signer {
   cert: ParsedCertificate

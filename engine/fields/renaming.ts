@@ -1,7 +1,8 @@
 // New names for form fields, in everything a script says about the old ones.
-import { FORMULA, quoted, unquoted } from './field-scripts'
-import { isAmong } from './form-types'
-import { renameInFormula } from './formulas'
+
+import { isAmong } from '../../common/forms/form-types'
+import { renameInFormula } from '../../common/forms/formulas'
+import { FORMULA, quoted, unquoted } from './standard-scripts'
 
 export interface Renaming {
   /** What a reference to this name becomes. */

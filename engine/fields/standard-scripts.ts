@@ -1,7 +1,13 @@
 // The scripts of form fields are never run. Calls of the standard form library are recognised by their
 // text, and written the same way, so that readers which do run scripts behave alike.
-import type { ButtonAction, CalcOp, Calculation, FieldFormat, FieldScripts } from './form-types'
-import { tokenize } from './formulas'
+import type {
+  ButtonAction,
+  CalcOp,
+  Calculation,
+  FieldFormat,
+  FieldScripts
+} from '../../common/forms/form-types'
+import { tokenize } from '../../common/forms/formulas'
 
 /** By the number that AFDate_Format takes. */
 const DATE_FORMATS = [

@@ -1,16 +1,22 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
-import { groupBy } from '../group-by'
-import { bottomOf, type Rect, unionRects } from '../rects'
+import { groupBy } from '../../../common/group-by'
+import { bodySize, linesOf, textOfRuns } from '../../../common/layout/lines'
+import type {
+  PageNumber,
+  RichModel,
+  RichPage,
+  RunningLine,
+  TextLine
+} from '../../../common/layout/model'
+import { pageModel } from '../../../common/layout/page-model'
+import { type Setting, textBlock } from '../../../common/layout/paragraphs'
+import type { PageSource, Phrase } from '../../../common/layout/source-types'
+import { bottomOf, type Rect, unionRects } from '../../../common/rects'
 import { noteCompounds } from './compounds'
 import { withWholeSentences } from './continued'
 import { filledInAlike } from './filled-in'
-import { bodySize, linesOf, textOfRuns } from './lines'
-import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
 import { isPageNumber, type Numeral, numeralsOf, withoutNumerals } from './numerals'
-import { pageModel } from './page-model'
-import { type Setting, textBlock } from './paragraphs'
 import { withSharedMargins } from './shared-margins'
-import type { PageSource, Phrase } from './source-types'
 
 /** The shares of a page's height in which they begin, and to which further lines of them reach. */
 const BAND = 0.1

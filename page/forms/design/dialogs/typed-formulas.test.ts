@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { evaluate } from './formulas'
+import { evaluate } from '../../../../common/forms/formulas'
 import { readFormula, typedFormula } from './typed-formulas'
 
 /** With their values. */

@@ -1,9 +1,8 @@
 // A page, or a part of it, as the rows of a spreadsheet.
-import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../rects'
-import { hasSentence } from '../text-lines'
-import { hasCells, inLine, likeRow } from './aligned-tables'
-import type { Contents } from './contents'
-import { inCells, type Jump, withNarrowColumns, withWords } from './jumps'
+
+import { hasCells, inLine, likeRow } from '../../../common/layout/aligned-tables'
+import type { Contents } from '../../../common/layout/contents'
+import { inCells, type Jump, withNarrowColumns, withWords } from '../../../common/layout/jumps'
 import {
   bodySize,
   cellText,
@@ -14,16 +13,18 @@ import {
   readsFromRight,
   runsOf,
   wordsAcross
-} from './lines'
+} from '../../../common/layout/lines'
+import { besideMargin } from '../../../common/layout/margin-names'
+import type { TableBlock, TableCell, TextCell, TextLine } from '../../../common/layout/model'
+import { pageRegions, regionLines } from '../../../common/layout/page-model'
+import { FIGURE } from '../../../common/layout/row-signs'
+import type { PageSource, Phrase, Word } from '../../../common/layout/source-types'
+import { columnAt, findColumns, type Stretch } from '../../../common/layout/table-columns'
+import { TIGHT } from '../../../common/layout/table-rows'
+import { groupsIn, MOST_HEADS, type Text } from '../../../common/layout/text-table'
+import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../../../common/rects'
+import { hasSentence } from '../../../common/text-lines'
 import { inFields, listingRows } from './listings'
-import { besideMargin } from './margin-names'
-import type { TableBlock, TableCell, TextCell, TextLine } from './model'
-import { pageRegions, regionLines } from './page-model'
-import { FIGURE } from './row-signs'
-import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, findColumns, type Stretch } from './table-columns'
-import { TIGHT } from './table-rows'
-import { groupsIn, MOST_HEADS, type Text } from './text-table'
 
 /** After this many lines without cells, another table with columns of its own may begin. So many show their columns. */
 const LINES_BETWEEN_TABLES = 3

@@ -1,6 +1,6 @@
 // The program's own sRGB profile (IEC 61966-2-1), an ICC version 2.1 display profile.
-import { D50 } from './lab'
-import { type IccProfile, readProfile } from './profile'
+import { D50 } from '../../common/icc/lab'
+import { type IccProfile, readProfile } from '../../common/icc/profile'
 
 const NAME = 'sRGB IEC61966-2.1'
 const COPYRIGHT = 'No copyright, use freely'

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rgb, setCharacterSqueeze } from '@cantoo/pdf-lib'
-import { drawRule, type Placed, sourcesOf, stacked } from '../../tests/laid-out'
+import { drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { pageRows } from './page-rows'
 
 /** Lines from y = 100 on, whose cells begin at these places. */

@@ -1,7 +1,7 @@
 // Rows that a page's end divides.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type Placed, sourcesOf, stacked } from '../../tests/laid-out'
+import { type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { withWholeRows } from './broken-rows'
 import { pageRows } from './page-rows'
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { parseButtonScript, parseScripts, scriptsFor } from './field-scripts'
-import type { ButtonAction, Calculation, FieldScripts } from './form-types'
-import { toNumber } from './formats'
-import { calculate } from './formulas'
+import type { ButtonAction, Calculation, FieldScripts } from '../../common/forms/form-types'
+import { toNumber } from '../../common/forms/formats'
+import { calculate } from '../../common/forms/formulas'
+import { parseButtonScript, parseScripts, scriptsFor } from './standard-scripts'
 
 const READ: [script: string, meaning: object][] = [
   [

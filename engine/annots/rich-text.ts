@@ -1,5 +1,5 @@
 // The rich text of comments (ISO 32000-1, 12.7.3.4): a few programs write their words nowhere else.
-import { elementsNamed, readXml, textIn, type XmlElement } from './xml-reader'
+import { elementsNamed, readXml, textIn, type XmlElement } from '../../common/xml-reader'
 
 /** Its words, one line for each paragraph. */
 export function plainText(rich: XmlElement): string {

@@ -1,7 +1,7 @@
 // Pages that are one form filled in several times: letters to many people, payslips, badges.
-import { textOfWords } from './lines'
+import { textOfWords } from '../../../common/layout/lines'
+import type { PageSource } from '../../../common/layout/source-types'
 import { withoutNumerals } from './numerals'
-import type { PageSource } from './source-types'
 
 /** Such pages have this share of their texts in common. Those of a book hardly have more than their headers. */
 const LEAST_SHARED = 0.25

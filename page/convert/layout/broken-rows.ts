@@ -1,13 +1,13 @@
 // Rows of tables that the end of a page divides: a spreadsheet has each of them once, where it begins.
-import { cached } from '../cached'
-import { groupBy } from '../group-by'
-import { bottomOf, rightOf } from '../rects'
-import { isBrokenIn, isDivided, linesOf, textOfWords } from './lines'
-import type { TextLine } from './model'
+import { cached } from '../../../common/cached'
+import { groupBy } from '../../../common/group-by'
+import { isBrokenIn, isDivided, linesOf, textOfWords } from '../../../common/layout/lines'
+import type { TextLine } from '../../../common/layout/model'
+import type { PageSource, Phrase } from '../../../common/layout/source-types'
+import { findColumns } from '../../../common/layout/table-columns'
+import { rowsOf } from '../../../common/layout/table-rows'
+import { bottomOf, rightOf } from '../../../common/rects'
 import { pageRows } from './page-rows'
-import type { PageSource, Phrase } from './source-types'
-import { findColumns } from './table-columns'
-import { rowsOf } from './table-rows'
 
 const tagOf = ({ words }: Phrase) => words[0]?.tag
 

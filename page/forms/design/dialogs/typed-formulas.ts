@@ -1,6 +1,6 @@
 // Formulas as people type them: field names as they stand, with the signs and decimal marks of any country.
-// They are stored in the notation of `formulas.ts`, in which a name needs no list of fields to be found.
-import { escapedName, formulaFields, tokenize } from './formulas'
+// `common/forms/formulas.ts` has the notation that is stored, in which a name needs no list of fields to be found.
+import { escapedName, formulaFields, tokenize } from '../../../../common/forms/formulas'
 
 const SIGNS: Record<string, string> = {
   ...{ '+': '+', '-': '-', '*': '*', '/': '/', '(': '(', ')': ')' },
