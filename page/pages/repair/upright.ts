@@ -54,12 +54,9 @@ async function autoRotate(doc: Doc, pages: number[], job: Job): Promise<UprightF
   return found
 }
 
-/** As many visible letters tell without text recognition. */
-const ENOUGH_LETTERS = 100
-
 async function turnsFor(doc: Doc, page: number, { signal }: Job): Promise<number> {
   const letters = await doc.engine.call('textTurns', doc.id, page)
-  if (letters.reduce((sum, count) => sum + count) >= ENOUGH_LETTERS) {
+  if (letters) {
     const most = letters.indexOf(Math.max(...letters))
     return letters[most]! > LEAST_LEAD * letters[0]! ? (4 - most) % 4 : 0
   }
