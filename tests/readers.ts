@@ -18,11 +18,19 @@ export interface Inked {
 /** The options of a test that looks at pages `inReaders`. */
 export const READERS = needs('mutool', 'pdftoppm')
 
-/** What mutool and poppler each show on every page. */
-export function inReaders(pdf: Uint8Array): Inked[][] {
+/** What mutool and poppler each show on every page. They may complain about a damaged one. */
+export function inReaders(pdf: Uint8Array, isDamaged = false): Inked[][] {
+  const shownBy = (...command: Parameters<typeof judgeBytes>) => {
+    try {
+      return judgeBytes(...command)
+    } catch (failure) {
+      if (isDamaged) return (failure as { stdout: Buffer }).stdout
+      throw failure
+    }
+  }
   return [
-    judgeBytes('mutool', 'draw', '-q', '-r', DPI, '-F', 'pgm', '-o', '-', pdf),
-    judgeBytes('pdftoppm', '-cropbox', '-gray', '-r', DPI, pdf)
+    shownBy('mutool', 'draw', '-q', '-r', DPI, '-F', 'pgm', '-o', '-', pdf),
+    shownBy('pdftoppm', '-cropbox', '-gray', '-r', DPI, pdf)
   ].map(inkedPages)
 }
 

@@ -23,6 +23,8 @@ export class ContentScanner {
   end = 0
   /** Of an inline image: its dictionary entries and its encoded data. */
   inlineImage = { entries: '', data: '' }
+  /** At the end of content that breaks off in a string, array, dictionary or inline image: what closes these. */
+  missing = ''
   /** Begin and end of each operand. */
   private readonly spans: number[] = []
 
@@ -83,7 +85,7 @@ export class ContentScanner {
     if (char === LESS) {
       if (text.charCodeAt(at + 1) === LESS) return this.groupEnd(at + 2, MORE)
       const end = text.indexOf('>', at)
-      return end < 0 ? text.length : end + 1
+      return end < 0 ? this.breakOff('>') : end + 1
     }
     if (KINDS[char] === DELIMITER && char !== SLASH) return at + 1
     do at++
@@ -93,13 +95,14 @@ export class ContentScanner {
 
   private stringEnd(at: number): number {
     const { text } = this
-    for (let depth = 0; at < text.length; at++) {
+    let depth = 0
+    for (; at < text.length; at++) {
       const char = text.charCodeAt(at)
       if (char === BACKSLASH) at++
       else if (char === OPEN) depth++
       else if (char === CLOSE && !--depth) return at + 1
     }
-    return text.length
+    return this.breakOff(')'.repeat(depth))
   }
 
   private groupEnd(at: number, last: number): number {
@@ -110,7 +113,12 @@ export class ContentScanner {
       if (char === PERCENT) at = this.lineEnd(at)
       else at = KINDS[char] === SPACE ? at + 1 : this.tokenEnd(at)
     }
-    return text.length
+    return this.breakOff(last === MORE ? '>>' : ']')
+  }
+
+  private breakOff(missing: string): number {
+    this.missing += missing
+    return this.text.length
   }
 
   /** Reads an inline image from after its BI to after its EI (ISO 32000-1, 8.9.7). */
@@ -125,9 +133,10 @@ export class ContentScanner {
       const entries = text.slice(from, token)
       const end = this.dataEnd(at + 1)
       this.inlineImage = { entries, data: text.slice(at + 1, end) }
-      return Math.min(text.length, text.indexOf('EI', end) + 2)
+      const close = text.indexOf('EI', end)
+      return close < 0 ? this.breakOff('\nEI') : close + 2
     }
-    return text.length
+    return this.breakOff('\nID EI')
   }
 
   /** Where the image data ends. "EI" may occur inside the data, so operators must follow it. */

@@ -17,7 +17,7 @@ import { openWithAppearances } from '../pages/missing-appearances'
 import { pageToXObject } from '../pages/page-xobjects'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry, Rect } from '../types'
-import { beginArtifact, contentsWith } from './page-marks'
+import { beginArtifact, pageWith } from './page-marks'
 import { resourceChanger } from './shared-resources'
 
 /** Answers how many pages got one of the other PDF's. The document changes only at the very end. */
@@ -67,8 +67,7 @@ export async function overlayPdf(
     const stream = file.addShared(
       spec.mark ? `${beginArtifact(spec.mark)}\n${paint}\nEMC\n` : `${paint}\n`
     )
-    const dict = new Map(file.dict(refs[i]))
-    dict.set('Contents', contentsWith(file, dict, stream, spec.behind))
+    const dict = pageWith(file, file.dict(refs[i]), stream, spec.behind)
     file.set(refs[i].num, dict.set('Resources', imported[from](dict)))
   }
   copier.finish()

@@ -20,6 +20,7 @@ import {
 } from '../file/pdf-syntax'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
+import { contentToForm } from '../pages/page-xobjects'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageGeometry } from '../types'
 import {
@@ -52,13 +53,15 @@ export async function addPageMarks(
   const resourcesOf = resourceChanger(file, painter.resources)
   for (const [done, { page, items, ref }] of pages.entries()) {
     await pace(done, pages.length)
-    const dict = new Map(file.dict(ref))
     const stream = painter.streamOf(items, doc.geo(page))
-    dict.set('Contents', contentsWith(file, dict, stream, marks.behind))
+    const dict = pageWith(file, file.dict(ref), stream, marks.behind)
     file.set(ref.num, dict.set('Resources', resourcesOf(dict)))
   }
   putChanges(doc, file)
 }
+
+/** Farther than any page reaches (ISO 32000-1, C.2). */
+const ANYWHERE = ['-30000', '-30000', '30000', '30000']
 
 /** In bytes. Compressing less than this takes far more time than it saves room. */
 const SHORT_STREAM = 1000
@@ -68,12 +71,33 @@ function addStream(file: EditedFile, content: string): Ref {
   return file.add(dictionary({ Length: String(content.length) }), toBytes(content))
 }
 
-/** The page's content streams with one more, over them or behind them. */
-export function contentsWith(file: EditedFile, page: PdfDict, stream: Ref, behind = false) {
+/** The page with one more content stream, over its own or behind them. */
+export function pageWith(file: EditedFile, page: PdfDict, stream: Ref, behind = false): PdfDict {
   const own = file.items(page.get('Contents')).filter(part => file.stream(part))
-  return behind
-    ? own.toSpliced(backgroundCount(file, own), 0, stream)
-    : [...isolated(file, own), stream]
+  if (behind)
+    return new Map(page).set('Contents', own.toSpliced(backgroundCount(file, own), 0, stream))
+  if (!own.length) return new Map(page).set('Contents', [stream])
+  const { before, after, isGarbled } = isolateState(file.joined(own))
+  if (isGarbled) return withGarbledContent(file, page, own, stream)
+  const contents = [file.addShared(before), ...own, file.addShared(after), stream]
+  return new Map(page).set('Contents', contents)
+}
+
+/** Readers that give up on a form XObject go on behind it. */
+function withGarbledContent(
+  file: EditedFile,
+  page: PdfDict,
+  own: PdfValue[],
+  stream: Ref
+): PdfDict {
+  const resources = file.inherited(page, 'Resources') ?? new Map()
+  const form = dictionary({ Type: '/XObject', Subtype: '/Form', BBox: ANYWHERE })
+  const ref = contentToForm(file, file, own, form.set('Resources', resources))
+  const name = `VelmContent${ref.num}`
+  const xobjects = new Map(file.dict(file.dict(resources).get('XObject'))).set(name, ref)
+  return new Map(page)
+    .set('Resources', new Map(file.dict(resources)).set('XObject', xobjects))
+    .set('Contents', [file.addShared(`q /${name} Do Q\n`), stream])
 }
 
 /** How many of the first streams are backgrounds, under which a new mark would not be seen. */
@@ -87,13 +111,6 @@ function backgroundCount(file: EditedFile, streams: PdfValue[]): number {
     else if (!/^(q\n)+$/.test(text)) break
   }
   return count
-}
-
-/** These content streams, leaving the graphics state as they found it. */
-function isolated(file: EditedFile, streams: PdfValue[]): PdfValue[] {
-  if (!streams.length) return []
-  const { before, after } = isolateState(file.joined(streams))
-  return [file.addShared(before), ...streams, file.addShared(after)]
 }
 
 class MarkPainter {

@@ -82,7 +82,7 @@ function displayMatrix(geo: PageGeometry): Matrix {
 }
 
 /** A single content stream keeps its filters; several are decoded and concatenated. */
-function contentToForm(
+export function contentToForm(
   from: EditedFile,
   to: EditedFile,
   contents: PdfValue | undefined,
