@@ -284,11 +284,21 @@ const SSN =
   /\b\d{3}-\d{2}-\d{4}\b|(?<=(?:\bSSN|[Ss]ocial [Ss]ecurity)[^\d\n]{0,24})\d{3} ?\d\d ?\d{4}\b/g
 const ssnsIn = (text: string) => rangesOf(text, SSN)
 
+/** Too few digits for a phone number. */
+const BEGUN_PHONE = /(?<!\d[ .,-]?)0\d(?: ?\d){0,6} $/
+
+/** In "06 12 34 56 78 100 €", only the last group is the amount. */
+const moneyBehindPhones = (text: string) =>
+  moneyIn(text).map(([start, end]): Range => {
+    if (!BEGUN_PHONE.test(text.slice(Math.max(0, start - 20), start))) return [start, end]
+    return [start + Math.max(0, text.slice(start, end).search(/\d{3}(?! ?\d)/)), end]
+  })
+
 /** What has digits like those of a phone number. */
 const OTHERS = [
   (text: string) =>
     rangesOf(text, NUMERIC_DATES, isDate).filter(date => !endsPhoneNumber(text, date)),
-  ...[ibansIn, cardsIn, ssnsIn, moneyIn],
+  ...[ibansIn, cardsIn, ssnsIn, moneyBehindPhones],
   (text: string) => rangesOf(text, OTHER_FIGURES)
 ]
 

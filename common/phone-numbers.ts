@@ -130,13 +130,16 @@ const JOINT = '(?: ?[;,/]|\\s(?:and|or|und|oder|et|ou|y|e|o|i|og|och|ja|en|of|и
 /** Without an area code. */
 const SHORTEST = 5
 
-/** The numbers behind one that are grouped like its end: "(8312) 36-22-21; 36-20-49". */
+/** The numbers behind one that are grouped like its end: "(8312) 36-22-21; 36-20-49", "212-555-0102, 0103". */
 export function numbersBehind(text: string, [start, end]: Range): Range[] {
   const groups = text.slice(start, end).split(/(?<=\d)(?=\D)/)
+  // Four digits could be anything, unless they begin like those before.
+  const alike = /\D(\d\d)\d\d$/.exec(text.slice(start, end))?.[1]
   const endings = groups
     .map((_, i) => groups.slice(i).join('').replace(/^\D+/, ''))
     .filter(ending => ending.replace(/\D/g, '').length >= SHORTEST)
     .map(ending => ending.replace(/[().+]/g, '\\$&').replace(/\d/g, '\\d'))
+  if (alike) endings.push(`${alike}\\d\\d`)
   if (!endings.length) return []
   const next = new RegExp(`(${JOINT})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
   next.lastIndex = end
