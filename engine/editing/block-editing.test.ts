@@ -346,6 +346,74 @@ for (const [name, edit, left] of ROWS)
     assert.equal(shown.filter(Boolean).join('|'), left)
   })
 
+const LEVELS = [262, 246, 230, 214]
+/** How programs draw the rules of a table with three rows and two columns. */
+const GRIDS: [name: string, operators: string][] = [
+  [
+    'whole lines',
+    `${LEVELS.map(y => `10 ${y} m 150 ${y} l S`).join(' ')} 10 214 m 10 262 l S 150 214 m 150 262 l S`
+  ],
+  [
+    'one path',
+    `${LEVELS.map(y => `10 ${y} m 150 ${y} l`).join(' ')} 10 214 m 10 262 l 150 214 m 150 262 l S`
+  ],
+  [
+    'pieces for each row',
+    LEVELS.map(
+      y =>
+        `10 ${y} 140 .5 re f ${y > 214 ? `10 ${y - 16} .5 16 re f 150 ${y - 16} .5 16 re f` : ''}`
+    ).join(' ')
+  ],
+  [
+    'a box for each row',
+    LEVELS.slice(1)
+      .map(y => `10 ${y} 140 16 re S`)
+      .join(' ')
+  ]
+]
+
+for (const [name, grid] of GRIDS)
+  test(`a table drawn as ${name} grows around new lines in its rows, and shrinks again`, async () => {
+    const rows = ['Pump|88.10', 'Paint|7.50', 'Glue|3.20'].map((row, i) =>
+      row
+        .split('|')
+        .map((cell, k) => `BT /F1 10 Tf ${20 + 80 * k} ${250 - 16 * i} Td (${cell}) Tj ET`)
+    )
+    await draw(`${grid} ${rows.flat().join(' ')}`)
+    const rowsOf = (): BlockSource => {
+      const lines = groupBy(
+        [...objects().entries()].filter(([, { base }]) => base),
+        ([, { base }]) => Math.round(base![1])
+      )
+      return {
+        lines: Array.from(lines.values(), own => ({
+          ks: own.map(([k]) => k),
+          bars: [],
+          isRow: true
+        })),
+        align: 0
+      }
+    }
+    const hasRulesAt = (levels: number[]) => {
+      const all = objects()
+      const paths = all.filter(({ base }) => !base).map(({ box }) => box)
+      const isLevel = ({ y, h }: Rect) => levels.some(level => Math.abs(y + h - level) < 1.5)
+      assert.ok(paths.every(isLevel), JSON.stringify(paths))
+      const sides = paths.filter(({ x, h }) => x < 12 && h > 4).reduce((sum, { h }) => sum + h, 0)
+      assert.ok(Math.abs(sides - levels.at(-1)! + levels[0]!) < 8, JSON.stringify(paths))
+      assert.equal(
+        Math.round(Math.max(...all.map(({ base }) => base?.[1] ?? 0))),
+        levels.at(-1)! - 4
+      )
+    }
+    // Two rows grow at once, and the rules between them keep to their own.
+    const old = read(rowsOf())
+    replace(old, old.replace('88.10', '88.10\n\nGum').replace('7.50', '7.50\nred'), rowsOf())
+    hasRulesAt([38, 86, 118, 134])
+    replace('\nred', '', rowsOf())
+    hasRulesAt([38, 86, 102, 118])
+  })
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(read(), 'Tax...')

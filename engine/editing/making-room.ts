@@ -41,6 +41,8 @@ export interface Paragraph {
   tables?: Area[]
   /** How far down its cell reaches, which may have several rows beside it. */
   cellEnd?: number
+  /** Whether its lines are rows of a table, each of which may have a box of its own. */
+  areRows?: boolean
 }
 
 interface Room {
@@ -76,11 +78,19 @@ interface Band extends Area {
   things: Thing[]
 }
 
+interface Way {
+  areTexts?: true
+  isTight?: true
+  isFull?: true
+}
+
 /**
  * How the room is looked for until nothing is torn. Paragraphs of neighbouring columns may begin at the same heights, as
- * the cells of a table do; and a gap may take the text that becomes narrower than others.
+ * the cells of a table do; and a gap may take the text that becomes narrower than others. On a full page several gaps
+ * share in it, and lines with nothing but blanks are gaps.
  */
-const WAYS = [{}, { areTexts: true }, { isTight: true }] as { areTexts?: true; isTight?: true }[]
+const WAYS: Way[] = [{}, { areTexts: true }, { isTight: true }, { isFull: true }]
+const FULL = WAYS.length - 1
 
 export function makeRoom(
   paragraph: Paragraph,
@@ -89,14 +99,16 @@ export function makeRoom(
   canStretch: (thing: Thing, cut: number) => boolean,
   way = 0
 ): Room {
-  const { areTexts, isTight } = WAYS[way]!
+  const { areTexts, isTight, isFull } = WAYS[way]!
   const { old, now, size } = paragraph
   const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
   if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
   const others = inOtherColumns(paragraph, things)
   const apart = columnsBeside(paragraph, things, areTexts)
   const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
-  const solid = flow.filter(({ kind }) => kind !== 'mark')
+  const isMark = ({ kind, left, right }: Thing) =>
+    kind === 'mark' || (!!isFull && kind === 'text' && right <= left)
+  const solid = flow.filter(thing => !isMark(thing))
   const isTall = ({ kind, top, bottom }: Thing) =>
     kind !== 'text' && bottom - top > 0.6 * (page.bottom - page.top)
   const {
@@ -134,18 +146,16 @@ export function makeRoom(
   const [left, right] = [Math.min(old.left, now.left), Math.max(old.right, now.right)]
   const isFree = !bands.some(band => band.things.some(one => one.left < right && one.right > left))
   if (isFree && growth > 0) return taken
+  const lowest = Math.min(foot - STILL, page.bottom - UNPRINTED)
+  const layout = { bands, gaps, edges, foot }
+  const usual = isTight ? LEAST_REST * paragraph.lead : usualGap(solid, paragraph)
   const steps =
-    growth > 0
-      ? stepDown(paragraph, growth, {
-          bands,
-          gaps,
-          usual: isTight ? LEAST_REST * paragraph.lead : usualGap(solid, paragraph),
-          edges,
-          foot,
-          lowest: Math.min(foot - STILL, page.bottom - UNPRINTED)
-        })
-      : stepsUp(paragraph, -growth, { bands, gaps, edges, foot })
-  if (!steps) return taken
+    growth < 0
+      ? stepsUp(paragraph, -growth, layout)
+      : isFull
+        ? stepsInAll(paragraph, growth, { ...layout, lowest })
+        : stepDown(paragraph, growth, { ...layout, lowest, usual })
+  if (!steps) return way < FULL ? makeRoom(paragraph, things, page, canStretch, FULL) : taken
   if (isFree && !paragraph.pushed.some(({ end }) => end))
     return { ...nothing, pushed: steps.pushed }
   if (!steps.moves.length) return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
@@ -157,6 +167,16 @@ export function makeRoom(
       const [target, key] = around ? [room.stretches, around] : [room.moves, thing]
       target.set(key, (target.get(key) ?? 0) + by)
     }
+  const last = Math.max(...steps.moves.map(({ count }) => count))
+  const end = bands[last - 1]?.bottom ?? from
+  for (const mark of flow) {
+    if (!isMark(mark)) continue
+    const middle = (mark.top + mark.bottom) / 2
+    if (middle <= cut || middle > end) continue
+    const under = bands.findIndex(({ bottom }) => bottom >= middle)
+    const by = steps.moves.reduce((sum, step) => sum + (under < step.count ? step.by : 0), 0)
+    if (by) room.moves.set(mark, by)
+  }
   // The round corners of a frame may begin beside the last line.
   const stretched = [...room.stretches.keys()]
   const whole = [cut, from, from - size].find(at => stretched.every(thing => canStretch(thing, at)))
@@ -174,29 +194,21 @@ export function makeRoom(
       [...apart, ...solid].filter(thing => !beside.has(thing) && !others.has(thing)),
       paragraph
     )
-  if (isTorn && way + 1 < WAYS.length) return makeRoom(paragraph, things, page, canStretch, way + 1)
+  if (isTorn && way + 1 < FULL) return makeRoom(paragraph, things, page, canStretch, way + 1)
   if (isTorn) return growth > 0 ? taken : nothing
-  const last = Math.max(...steps.moves.map(({ count }) => count))
-  const end = bands[last - 1]?.bottom ?? from
-  for (const mark of flow) {
-    if (mark.kind !== 'mark') continue
-    const middle = (mark.top + mark.bottom) / 2
-    if (middle <= cut || middle > end) continue
-    const under = bands.findIndex(({ bottom }) => bottom >= middle)
-    const by = steps.moves.reduce((sum, step) => sum + (under < step.count ? step.by : 0), 0)
-    if (by) room.moves.set(mark, by)
-  }
   return room
 }
 
 /** Whether a frame, a background or a rule goes on from beside the paragraph's lines to below them. */
-function isAround(thing: Thing, { old, size }: Paragraph): boolean {
+function isAround(thing: Thing, { old, size, areRows }: Paragraph): boolean {
   const { kind, left, right, top, bottom } = thing
-  if (kind === 'text' || bottom < old.bottom + EDGE_SLACK * size) return false
   // What is painted behind a single line of several belongs to that line. The rules of a table may have a part for
-  // each line, of which the last one grows.
+  // each line, of which the last one grows, and end with its letters.
   const isRule = right - left < MAX_RULE && bottom - top > MAX_RULE
-  if (kind === 'path') return top < (isRule ? old.bottom - size : old.top) + LINE_SLACK * size
+  const slack = (isRule ? -EDGE_SLACK : EDGE_SLACK) * size
+  if (kind === 'text' || bottom < old.bottom + slack) return false
+  if (kind === 'path')
+    return top < (isRule || areRows ? old.bottom - size : old.top) + LINE_SLACK * size
   return left < old.right && right > old.left
 }
 
@@ -264,6 +276,32 @@ function stepDown(
   return { moves: [{ by, count }], pushed: [...before, push] }
 }
 
+/** Lets the widest gaps give what they can, and the one at the page's end what is left above its margin. */
+function stepsInAll(
+  { lead, pushed }: Paragraph,
+  growth: number,
+  { bands, gaps, foot, lowest }: Below & { lowest: number }
+): Steps | undefined {
+  const free = gaps.map((gap, i) =>
+    i < bands.length ? gap - LEAST_REST * lead : lowest - bands.at(-1)!.bottom
+  )
+  const moves: Steps['moves'] = []
+  let left = growth
+  const inner = [...bands.keys()].slice(1).sort((a, b) => free[b]! - free[a]!)
+  for (const count of [...inner, bands.length]) {
+    const by = Math.min(left, free[count]!)
+    if (by < STILL) continue
+    moves.push({ by, count })
+    left -= by
+  }
+  if (left > STILL) return undefined
+  const pushes = moves.map(({ by, count }) => {
+    const further = moves.reduce((sum, other) => sum + (other.count > count ? other.by : 0), 0)
+    return { by, end: bands[count] ? bands[count].top + further : foot, rest: gaps[count]! - by }
+  })
+  return { moves, pushed: [...pushed, ...pushes] }
+}
+
 /** What was pushed down comes back first; the rest follows a paragraph that is shorter than it was. */
 function stepsUp({ lead, pushed }: Paragraph, by: number, { bands, gaps, foot }: Below): Steps {
   const left = [...pushed]
@@ -289,8 +327,10 @@ function stepsUp({ lead, pushed }: Paragraph, by: number, { bands, gaps, foot }:
 /** How many bands a push has moved, as far as they are still there. */
 function countOf({ end, rest }: Push, gaps: number[], ends: number[]): number | undefined {
   if (!end) return 0
+  // Text that has come close to a footer hides that it is one.
+  const same = ends.findIndex(top => Math.abs(top - end) < STILL)
+  if (same > 0) return same
   const last = ends.length - 1
-  if (Math.abs(ends[last] - end) < STILL) return last
   const alike = [...gaps.keys()].filter(i => i > 0 && i < last && Math.abs(gaps[i] - rest) < 0.2)
   return alike.sort((a, b) => Math.abs(ends[a] - end) - Math.abs(ends[b] - end))[0]
 }

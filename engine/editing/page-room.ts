@@ -22,6 +22,14 @@ export interface Edit {
   change?: Pick<BlockChange, 'texts' | 'columns' | 'tables' | 'cellEnd'>
 }
 
+/** One of the parts of a block that make room one after the other. */
+interface Part extends Edit {
+  /** Of which edit it is a part. */
+  of: number
+  /** How much further down the next part begins than it did. */
+  growth?: number
+}
+
 interface PageRoom {
   /** The lines of each edit, which another one above may have moved, and what it has pushed down. */
   edits: { lines: NewLine[]; pushed: Push[] }[]
@@ -54,7 +62,15 @@ export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first:
     Math.abs(lines.at(-1)!.baseline - old.lines.at(-1)!.baseline) > STILL
   if (!edits.some(changesHeight) || first > MOST_OBJECTS) return room
   const reader = new PageThings(page, upright, edits[0]!.change?.texts)
-  const steps = pushAll(page, reader, edits, first, room)
+  const parts = edits.flatMap(partsOf)
+  const { steps, placed } = pushAll(page, reader, parts, first)
+  room.edits = edits.map((_, i) => {
+    const own = placed.filter((_, k) => parts[k]!.of === i)
+    return {
+      lines: own.flatMap(({ lines }) => lines),
+      pushed: own.flatMap(({ pushed }) => pushed)
+    }
+  })
   const back = invert(upright)
   const annots = new Map<number, Matrix>()
   for (const [{ ks = [], annot }, shifts] of steps) {
@@ -80,14 +96,44 @@ export function roomFor(page: PageGlyphs, upright: Matrix, edits: Edit[], first:
   return room
 }
 
+/** The rows of a table, parted where one has grown, so that the rules between the others move with them. */
+function partsOf(edit: Edit, of: number): Part[] {
+  const { source, old, lines } = edit
+  if (!source.lines.some(({ isRow }) => isRow)) return [{ ...edit, of }]
+  const parts: Part[] = []
+  let [from, start, shift] = [0, 0, 0]
+  const endPart = (to: number, end: number, growth?: number) =>
+    parts.push({
+      of,
+      growth,
+      source: {
+        ...source,
+        lines: source.lines.slice(from, to),
+        pushed: parts.length ? [] : source.pushed
+      },
+      old: { ...old, lines: old.lines.slice(from, to) },
+      lines: lines.slice(start, end).map(line => ({ ...line, baseline: line.baseline + shift })),
+      change: edit.change
+    })
+  for (const [i, { repeats, soft, baseline }] of lines.entries()) {
+    const at = repeats && !soft ? old.lines.indexOf(repeats) : -1
+    const by = (repeats?.baseline ?? 0) - baseline
+    if (at <= from || Math.abs(by - shift) < STILL) continue
+    endPart(at, i, by - shift)
+    ;[from, start, shift] = [at, i, by]
+  }
+  endPart(old.lines.length, lines.length)
+  return parts
+}
+
 /** Lets each edit push what is below it, from the top down, and answers how everything else has moved. */
 function pushAll(
   page: PageGlyphs,
   reader: PageThings,
-  edits: Edit[],
-  first: number,
-  room: PageRoom
-): Map<PageThing, PathShift[]> {
+  edits: Part[],
+  first: number
+): { steps: Map<PageThing, PathShift[]>; placed: PageRoom['edits'] } {
+  const all: PageRoom['edits'] = []
   const editOf = new Map<number, number>()
   for (const [i, { source }] of edits.entries())
     for (const { ks, bars, bullet } of source.lines)
@@ -109,7 +155,7 @@ function pushAll(
     (a, b) => edits[b].old.lines[0].baseline - edits[a].old.lines[0].baseline
   )
   for (const i of order) {
-    const { old, lines, source, change } = edits[i]
+    const { old, lines, source, change, growth, of } = edits[i]
     const own = things.filter(({ ks = [] }) => ks.some(k => editOf.get(k) === i))
     const by = (shifts.get(own[0]!) ?? []).reduce((sum, step) => sum + step.by, 0)
     for (const thing of own) shifts.delete(thing)
@@ -118,14 +164,19 @@ function pushAll(
     const now = lineThings(placed, reader.frame)
     // The lines at its end that only move, as the rows of a table do with what stands in them.
     const isCell = (change?.cellEnd ?? 0) > -old.lines.at(-1)!.baseline - reader.frame[5]
-    const count = isCell ? 0 : rowsAfter(old, placed, things, by, reader.frame)
+    const count =
+      isCell || growth !== undefined ? 0 : rowsAfter(old, placed, things, by, reader.frame)
     const head = { ...old, lines: old.lines.slice(0, old.lines.length - count) }
     const upper = now.slice(0, now.length - count)
+    // An emptied row has no text, but keeps its room.
+    if (!upper.length) upper.push(...oldThings(head.lines, by, reader.frame))
     const paragraph = paragraphOf(head, upper, by, reader.frame, source.pushed ?? [])
     const rows = oldThings(old.lines.slice(head.lines.length), by, reader.frame)
+    if (growth !== undefined) paragraph.now.bottom = paragraph.old.bottom + growth
     paragraph.columns = columnsAround(paragraph.old, change?.columns)
     paragraph.tables = change?.tables?.map(areaOf)
     paragraph.cellEnd = change?.cellEnd
+    paragraph.areRows = source.lines.some(({ isRow }) => isRow)
     const made = makeRoom(paragraph, [...things, ...rows], reader.page, canStretch)
     const { moves, stretches, cut, pushed } = made
     for (const [i, row] of rows.entries()) {
@@ -134,12 +185,17 @@ function pushAll(
       placed[at] = { ...placed[at]!, baseline }
       moves.delete(row)
     }
+    // On a full page the next rows stand below their rules, rather than under the new letters.
+    const next = things.filter(({ ks = [] }) => edits[editOf.get(ks[0]!) ?? -1]?.of === of)
+    const { bottom } = paragraph.now
+    if (growth && !moves.size && next.some(({ top }) => top < bottom))
+      for (const thing of next) moves.set(thing, growth)
     for (const [thing, by] of moves) shift(thing, { by })
     for (const [thing, by] of stretches) shift(thing, { by, cut })
-    room.edits[i] = { lines: placed, pushed }
+    all[i] = { lines: placed, pushed }
     things.push(...lineThings(placed, reader.frame))
   }
-  return shifts
+  return { steps: shifts, placed: all }
 }
 
 /**
