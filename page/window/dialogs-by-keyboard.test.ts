@@ -21,6 +21,8 @@ interface Stop {
 
 interface Walk {
   stops: Stop[]
+  /** What had the focus on the way back, and its name as a stop. */
+  way: { field: Element; name?: string }[]
   /** What leaves the dialog once Enter was pressed: requests to the engine and the host, and its answer. */
   used: string[] | null
 }
@@ -67,8 +69,13 @@ function listen(): void {
   const { __vellumora: app } = window
   const doc = app.doc!
   const isListening = 'walk' in window
-  window.walk = { stops: [], used: null }
+  window.walk = { stops: [], way: [], used: null }
   if (isListening) return
+  addEventListener('focusin', ({ target }) => {
+    const { stops, way } = window.walk
+    const known = stops.find(({ field }) => field === target)
+    way.push({ field: target as Element, name: known?.name })
+  })
   const plain = (_: string, value: unknown) =>
     value instanceof Map || value instanceof Set
       ? [...value]
@@ -118,17 +125,17 @@ function listen(): void {
 const press = (...keys: string[]) =>
   Promise.all(keys.map(key => page.keyboard.press(key as KeyInput)))
 
-async function pressWith(held: KeyInput, key: string): Promise<void> {
-  await page.keyboard.down(held)
-  await press(key)
+async function pressWith(held: KeyInput, ...keys: string[]): Promise<void> {
+  await Promise.all([page.keyboard.down(held), press(...keys)])
   await page.keyboard.up(held)
 }
 
-/** What has the focus; `isNew` until the way has come round to it again. */
-const stopHere = () =>
-  page.evaluate(() => {
+/** What has the focus; `isNew` until the way has come round to it again. `typed` went into the stop before. */
+const stopHere = (typed?: string) =>
+  page.evaluate(typed => {
     const field = document.activeElement as HTMLInputElement
     const { stops } = window.walk
+    if (typed !== undefined) stops.at(-1)!.typed = typed
     const label = field.getAttribute('aria-label') ?? field.textContent?.slice(0, 30)
     const name = `${field.type ?? field.tagName} "${label}"`
     const known = stops.findIndex(stop => stop.field === field)
@@ -136,7 +143,7 @@ const stopHere = () =>
     const { type, value, min, max } = field
     const isInside = field.closest('.modal') !== null
     return { name, type, value, min, max, isInside, isNew: known < 0 }
-  })
+  }, typed)
 
 /** The fields that have something else than what was typed. */
 const lost = () =>
@@ -173,18 +180,17 @@ function textFor({ type, value, min, max }: Field): string {
 
 /** From the first field to the last, and round to the first again. */
 async function goOn(): Promise<number> {
+  let text: string | undefined
   for (let count = 0; ; count++) {
-    const here = await stopHere()
+    const here = await stopHere(text)
+    text = undefined
     if (!here.isNew) return count
     assert.ok(here.isInside, `The focus left for ${here.name}.`)
     if (TYPED_IN.test(here.type)) {
-      const text = textFor(here)
+      text = textFor(here)
       // Tab selects what a field has, but not in a text area.
       if (count === 0 || here.type === 'textarea') await pressWith('Control', 'a')
       await press(...text, 'Tab')
-      await page.evaluate(text => {
-        window.walk.stops.at(-1)!.typed = text
-      }, text)
     } else if (here.type === 'select-one') {
       // The last choice is often one that asks for more.
       await press('End', 'Tab')
@@ -194,24 +200,27 @@ async function goOn(): Promise<number> {
 
 /** Back by Shift+Tab past all `count` stops, and on to the last field in which Enter can be pressed. */
 async function goBack(count: number): Promise<Field | null> {
-  const seen = new Set<string>()
-  for (let left = count; left > -count; left--) {
+  await page.evaluate(() => {
+    window.walk.way = []
+  })
+  await pressWith('Shift', ...Array(count).fill('Tab'))
+  const { passedBy, outside } = await page.evaluate(() => {
+    const { stops, way } = window.walk
+    const names = new Set(way.map(({ name }) => name))
+    const typed = stops.filter(({ typed, field }) => typed && field.isConnected)
+    const passedBy = typed.flatMap(({ name }) => (names.has(name) ? [] : name))
+    const left = way.filter(({ field }) => field.isConnected && !field.closest('.modal'))
+    return { passedBy, outside: left.map(({ field }) => field.outerHTML.slice(0, 100)) }
+  })
+  assert.deepEqual(passedBy, [], 'Shift+Tab passes fields by.')
+  assert.deepEqual(outside, [], 'The focus left the dialog.')
+  for (let left = count; left > 0; left--) {
     await pressWith('Shift', 'Tab')
     const here = await stopHere()
     assert.ok(here.isInside, `The focus left for ${here.name}.`)
-    seen.add(here.name)
-    if (left <= 0 && TYPED_IN.test(here.type) && here.type !== 'textarea') break
+    if (TYPED_IN.test(here.type) && here.type !== 'textarea') return here
   }
-  const typed = await page.evaluate(() =>
-    window.walk.stops.flatMap(({ name, field, typed }) => (typed && field.isConnected ? name : []))
-  )
-  assert.deepEqual(
-    typed.filter(name => !seen.has(name)),
-    [],
-    'Shift+Tab passes fields by.'
-  )
-  const here = await stopHere()
-  return TYPED_IN.test(here.type) && here.type !== 'textarea' ? here : null
+  return null
 }
 
 /** Types another text into the field that has the focus; Enter at once gives it on, if the main button can be pressed. */
@@ -266,6 +275,8 @@ test('clicks and arrows go from one number to the next, and none is lost', async
   await pressWith('Control', 'a')
   await press('1', 'Enter')
   await page.waitForFunction(() => window.__vellumora.doc!.undoLabel === 'Crop pages')
+  // The step is there before the pages are read anew.
+  await page.evaluate(() => window.__vellumora.doc!.inTurn(async () => {}))
   const cropped = await size()
   await page.evaluate(() => window.__vellumora.doc!.undo())
   // Some of the dialogs that follow are about it.
