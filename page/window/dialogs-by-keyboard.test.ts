@@ -61,7 +61,9 @@ writeFileSync(join(userData, 'settings.json'), JSON.stringify(settings))
 const { page } = await openProgram([file], { userData })
 // After the program's own end.
 after(() => rm(userData, { recursive: true, force: true, maxRetries: 10 }))
-await page.setViewport({ width: 1500, height: 1000 })
+// Each key draws the window anew: a small one, without movement, takes far less of the processor's time.
+await page.setViewport({ width: 1000, height: 700 })
+await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
 await page.waitForSelector('.page canvas')
 
 /** Notes what a dialog sends after Enter. None of its work is done, so that the next one finds the same document. */
