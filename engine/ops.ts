@@ -51,5 +51,10 @@ export type EngineOps = PageCalls<typeof OPS> & {
    * Starts the engine; the first request of every worker. The bases are addresses ending in "/". The answer
    * tells of the operations.
    */
-  init(wasm: WebAssembly.Module, bundleBase: string, dataBase: string): Promise<OpFacts>
+  init(
+    wasm: WebAssembly.Module,
+    bundleBase: string,
+    dataBase: string,
+    idPrefix: string
+  ): Promise<OpFacts>
 }

@@ -1,6 +1,7 @@
 // The engine worker: takes a page's requests, runs them on its open documents and sends the answers back.
 import { noteFault } from '../common/faults'
 import { withPackedPages } from '../common/page-records'
+import { setIdPrefix } from './annots/annot-ids'
 import { CUT_SHORT, type FileSource } from './file/arriving-file'
 import { OpenDocuments } from './open-documents'
 import { OP_FACTS, OPS, type OpFacts } from './ops'
@@ -50,8 +51,10 @@ const sourceAt = (address: string): FileSource => ({
 async function start(
   wasm: WebAssembly.Module,
   bundleBase: string,
-  dataBase: string
+  dataBase: string,
+  idPrefix: string
 ): Promise<OpFacts> {
+  setIdPrefix(idPrefix)
   const loadFont = (name: string) =>
     syncFetch(`${name.startsWith('cjk/') ? dataBase : bundleBase}fonts/${name}`)
   const engine = await PdfEngine.create(wasm, loadFont)

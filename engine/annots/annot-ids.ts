@@ -4,7 +4,12 @@ import type { PdfEngine } from '../pdf-engine'
 import { annotText, setAnnotText } from './open-annot'
 
 /** Ids travel to other documents with copied and exported comments, and must not clash there. */
-const PREFIX = crypto.randomUUID().slice(0, 18)
+let prefix = crypto.randomUUID().slice(0, 18)
+
+/** An engine in the place of one that has stopped gets that one's, by which the page knows the annotations. */
+export function setIdPrefix(chosen: string): void {
+  prefix = chosen
+}
 
 export function annotId(engine: PdfEngine, annot: number): string {
   const name = annotText(engine, annot, 'NM')
@@ -21,13 +26,13 @@ const isStored = ({ m, inUse }: PdfEngine, annot: number) =>
 
 function madeUpId(engine: PdfEngine, annot: number): string {
   const { m, mem } = engine
-  if (isStored(engine, annot)) return `${PREFIX}-${m.EPDFAnnot_GetObjectNumber(annot)}`
+  if (isStored(engine, annot)) return `${prefix}-${m.EPDFAnnot_GetObjectNumber(annot)}`
   // A direct object has no number that lasts; its subtype and rectangle do until it is changed.
   const sides = mem.with(16, ptr => {
     m.FPDFAnnot_GetRect(annot, ptr)
     return [0, 1, 2, 3].map(side => mem.f32(ptr, side).toFixed(2))
   })
-  return [PREFIX, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
+  return [prefix, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
 }
 
 export const missingAnnot = () => new Error('That comment or field is no longer in the document.')
@@ -43,7 +48,7 @@ export function openAnnot(engine: PdfEngine, pagePtr: number, id: string): numbe
 }
 
 function openNameless(engine: PdfEngine, pagePtr: number, id: string): number {
-  if (!id.startsWith(PREFIX)) return 0
+  if (!id.startsWith(prefix)) return 0
   const { m } = engine
   for (let i = 0, count = m.FPDFPage_GetAnnotCount(pagePtr); i < count; i++) {
     const annot = m.FPDFPage_GetAnnot(pagePtr, i)

@@ -127,3 +127,19 @@ test('redo goes on past a note that comes back', async () => {
     )
   }
 })
+
+test('typing in a form field goes on when the engine has stopped', async () => {
+  // Whatever was asked of it meanwhile may fail, too.
+  program.expectError(/It was a test|engine stopped working/)
+  const [[, open]] = FIELDS as [(typeof FIELDS)[number]]
+  const field = await typeInto(open, 'before')
+  await page.evaluate("__vellumora.doc.engine.crashed('It was a test.')")
+  await keyboard.type(' during')
+  await page.waitForSelector('::-p-text(Nothing is lost)')
+  // The page's fields are read anew.
+  await until('doc.cachedAnnots(0)')
+  await keyboard.type(' after')
+  assert.equal(await field.evaluate(el => el === document.activeElement), true)
+  await save()
+  assert.match(await saidIn(path), /before during after/)
+})

@@ -17,6 +17,7 @@ import type {
   RenderOptions
 } from '../../../engine/types'
 import { freeBytes } from '../free-bytes'
+import { uid } from '../util'
 import { appUrl } from '../velm'
 
 export type OpName = keyof EngineOps
@@ -145,7 +146,8 @@ export class Engine {
   /** Since the engine has begun the oldest request, or last said how far it is. */
   #silentSeconds = 0
 
-  constructor() {
+  /** `idPrefix` begins the ids of annotations that have no names. */
+  constructor(readonly idPrefix = uid().slice(0, 18)) {
     this.worker = Engine.startWorker()
     this.worker.onmessage = ({ data }) => this.#receive(data)
     this.worker.onerror = ({ message }) => this.crashed(message || 'The PDF engine stopped.')
@@ -156,7 +158,7 @@ export class Engine {
 
   async #start(): Promise<void> {
     const module = await Engine.loadModule()
-    facts = await this.call('init', module, appUrl('bundle', ''), appUrl('data', ''))
+    facts = await this.call('init', module, appUrl('bundle', ''), appUrl('data', ''), this.idPrefix)
   }
 
   call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {

@@ -436,7 +436,7 @@ async function resume(doc: Doc): Promise<boolean> {
     const restart = await doc.kept.read()
     if (!restart || doc.closed) return false
     engine.terminate()
-    next = new Engine()
+    next = new Engine(engine.idPrefix)
     next.refused = engine.refused
     next.onCrash = reason => restartEngine(doc, reason)
     await doc.resume(next, restart)
@@ -495,7 +495,8 @@ async function reopen(doc: Doc): Promise<boolean> {
   const isWhole = isSame && !doc.canUndo && !doc.canRedo
   doc.forgetSteps()
   doc.engine.terminate()
-  doc.engine = new Engine()
+  // The field in which somebody is typing stays open if it is found again.
+  doc.engine = new Engine(isSame ? doc.engine.idPrefix : undefined)
   doc.engine.refused = refused
   try {
     const info = await doc.open(found.bytes, found.key)
