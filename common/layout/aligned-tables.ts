@@ -5,7 +5,7 @@ import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
 import { inCells, type Jump, partedBefore, withCells, withNarrowColumns } from './jumps'
-import { hasMarker, isListing, isNumberedCode, isOneNumber } from './lines'
+import { hasMarker, isFixedPitch, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase, Word } from './source-types'
@@ -29,7 +29,8 @@ const hasFigure = ({ cells }: TextLine) => cells.slice(1).some(({ text }) => FIG
 const isRuled = ({ slab }: TextLine) => slab !== undefined
 
 /** Whether a line has cells, and is none of a list or a program. */
-export const isRow = (line: TextLine) => hasCells(line) && !isListing(line) && !hasMarker(line)
+export const isRow = (line: TextLine) =>
+  hasCells(line) && !isFixedPitch(line) && !isNumberedCode(line) && !hasMarker(line)
 
 /** In ems: the least gap between the cells of a table whose other rows show its columns. */
 const NARROWEST_GAP = 0.4

@@ -83,12 +83,7 @@ function isTitle(line: TextLine, slab: TextLine[], lines: TextLine[]): boolean {
     !!above && !!next && next.y - bottomOf(above) < TIGHT * line.size
   const isAtLeft = slab.every(one => one.x > line.x - line.size)
   const isApart = !isNear(lines[at - 1], line) && !isNear(line, lines[at + 1])
-  // The names of columns may stand closer to each other than cells usually do.
-  const [first, ...words] = line.cells[0]!.words
-  const isText =
-    !words.length ||
-    words.some((word, i) => word.x - rightOf(words[i - 1] ?? first!) < TIGHT * line.size)
-  return !hasCells(line) && isAtLeft && isApart && isText
+  return !hasCells(line) && isAtLeft && isApart
 }
 
 /** Whether lines have figures alone, whose names stand beside them. */

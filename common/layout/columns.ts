@@ -71,7 +71,7 @@ function listColumns<Box extends Rect>({ phrases, boxes }: Region<Box>, page: Pa
       )
     const columns = groupBy(own, slotOf)
     const areLists = Array.from(columns.values(), linesOf).every(lines => contentsAmong(lines).size)
-    if (columns.size <= gutters.length || !areLists || rest.boxes.some(isWithin)) continue
+    if (!areLists || rest.boxes.some(isWithin)) continue
     const part = (isOwn: (item: Rect) => boolean) => ({
       phrases: rest.phrases.filter(isOwn),
       boxes: rest.boxes.filter(isOwn)

@@ -138,8 +138,7 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
       const [above, below] = [line, other].sort((a, b) => a.base - b.base)
       return isMidSentence(textOfWords(above.words), textOfWords(below.words))
     })
-  const beside = (note: Phrase) =>
-    text.filter(line => isLevel(note, line) && isBeside(note, line) && isRunning(line))
+  const beside = (note: Phrase) => text.filter(line => isLevel(note, line) && isRunning(line))
   return clusters(small, 0.7 * SMALL * body).flatMap(({ box, members }) => {
     const around = members.flatMap(beside)
     // The footnotes of a column have its text above them.

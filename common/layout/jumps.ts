@@ -159,10 +159,8 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
 
 /** The phrase in parts. `isFirst`: whether a word begins one, behind another word. */
 export function partedBefore(phrase: Phrase, isFirst: (word: Word, last: Word) => boolean) {
-  const { words, angle } = phrase
-  const starts = [0]
-  for (let i = angle ? words.length : 1; i < words.length; i++)
-    if (isFirst(words[i]!, words[i - 1]!)) starts.push(i)
+  const { words } = phrase
+  const starts = [...words.keys()].filter(i => !i || isFirst(words[i]!, words[i - 1]!))
   if (starts.length < 2) return [phrase]
   return starts.map((from, i) => withWords(phrase, words.slice(from, starts[i + 1])))
 }

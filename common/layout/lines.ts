@@ -326,9 +326,6 @@ export function isNumberedCode({ cells }: TextLine): boolean {
   return /^\d+$/.test(number.text) && !isMono(number) && code.length > 0 && code.every(isMono)
 }
 
-export const isListing = (line: TextLine): boolean =>
-  isNumberedCode(line) || (line.cells.length > 1 && isFixedPitch(line))
-
 /** The most common size of text on the first pages. */
 export function bodySize(sources: PageSource[]): number {
   const tally = new Map<number, number>()

@@ -156,8 +156,7 @@ function placeOf(inset: FoundInset, blocks: PageBlock[]): number {
   if (at < 0) return blocks.length
   if (picture || isNote || !phrases.length) return at
   // An address follows the title that it stands beside.
-  const title = blocks[at]
-  return isText(title) && /^h/.test(title.kind) && title.bb.y < bottomOf(inset) ? at + 1 : at
+  return /^h/.test(blocks[at].kind) ? at + 1 : at
 }
 
 /** Text that stands apart, in the file's order. Columns of vertical writing go on where they are full. */

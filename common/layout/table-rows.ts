@@ -133,7 +133,7 @@ function usualOf(steps: number[]): number[] {
     else found.push({ at: step, count: 1 })
   }
   const most = found.sort((a, b) => b.count - a.count).slice(0, MOST_STEPS)
-  return most.length ? most.map(({ at }) => at) : [0]
+  return most.map(({ at }) => at)
 }
 
 /** What speaks against a row that begins so far below the one above, if rows are usually so far apart. */
