@@ -4,7 +4,14 @@ import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
-import { inCells, type Jump, partedBefore, withCells, withNarrowColumns } from './jumps'
+import {
+  inCells,
+  type Jump,
+  NARROWEST_GAP,
+  partedBefore,
+  withCells,
+  withNarrowColumns
+} from './jumps'
 import { hasMarker, isFixedPitch, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { FIGURE } from './row-signs'
@@ -32,8 +39,6 @@ const isRuled = ({ slab }: TextLine) => slab !== undefined
 export const isRow = (line: TextLine) =>
   hasCells(line) && !isFixedPitch(line) && !isNumberedCode(line) && !hasMarker(line)
 
-/** In ems: the least gap between the cells of a table whose other rows show its columns. */
-const NARROWEST_GAP = 0.4
 /** How much larger than the rows of a table nothing in it is set. */
 const LARGER = 1.3
 interface Reach {
@@ -76,21 +81,21 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
   const parted = lines.map((line, i) =>
     jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
   )
-  const found: (TextLine | TableBlock)[] = []
+  const items: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from)
     if (!run.length) {
-      found.push(lines[from++]!)
+      items.push(lines[from++]!)
       continue
     }
-    const isFree = (at: number) => at >= 0 && found.at(at - from) === lines[at]
+    const isFree = (at: number) => at >= 0 && items.at(at - from) === lines[at]
     // The columns' names may stand closer to each other than their figures, and the title of some rows below them.
     const asNames = (line: TextLine, rows: TextLine[]) =>
       likeRow(line, () => findColumns(rows.filter(hasCells)), jump)
     for (let at = from - 1; isFree(at) && from - at < NEAR.lines; at--) {
       const names = isWithin(FAR, lines[at]!, lines[at + 1]!) && asNames(lines[at]!, run)
       if (names) {
-        found.splice(at - from)
+        items.splice(at - from)
         run.unshift(names, ...parted.slice(at + 1, from))
         from = at
       } else if (hasCells(parted[at]!)) break
@@ -101,13 +106,13 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
       if (others.some(({ cells }) => cells.length > head.cells.length))
         run[i] = asNames(head, others) ?? head
     while (isFree(from - 1) && beginsRow(parted[from - 1]!, run)) {
-      found.pop()
+      items.pop()
       run.unshift(parted[--from]!)
     }
-    found.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
+    items.push(...tablesIn(source, lines.slice(from, from + run.length), run, jump))
     from += run.length
   }
-  return found
+  return items
 }
 
 /** Whether a line is the beginning of a name that goes on beside the other cells of the first row, or below them. */
@@ -141,9 +146,9 @@ function areNewHead(lines: TextLine[], rows: TextLine[]): boolean {
 
 /** Whether most cells of a row stand in a column of their own. */
 function isInColumns({ cells }: TextLine, columns: Stretch[]): boolean {
-  const own = cells.flatMap(cell => inLine(cell, columns))
-  const isApart = own.length <= cells.length && new Set(own).size === own.length
-  return isApart && own.length > Math.max(1, cells.length / 2)
+  const taken = cells.flatMap(cell => inLine(cell, columns))
+  const isApart = taken.length <= cells.length && new Set(taken).size === taken.length
+  return isApart && taken.length > Math.max(1, cells.length / 2)
 }
 
 /** Whether lines, of which the last one is a row, go on with the table: the better it fits, the further apart they may be. */
@@ -282,13 +287,13 @@ function tablesIn(
   }
   const inSlots = (line: TextLine) => (hasFigure(line) ? bySlots(line, columns) : line)
   const rows = rowsOf(cells.map(inSlots), columns, levels)
-  const found: (TextLine | TableBlock)[] = []
+  const items: (TextLine | TableBlock)[] = []
   let open: TextLine[][] = []
   let at = 0
   const finish = () => {
     const count = open.flat().length
     const table = tableOf(source, open, count === cells.length ? columns : undefined)
-    found.push(...(table ? [table] : lines.slice(at, at + count)))
+    items.push(...(table ? [table] : lines.slice(at, at + count)))
     at += count
     open = []
   }
@@ -302,11 +307,11 @@ function tablesIn(
       continue
     }
     finish()
-    found.push(...lines.slice(at, at + row.length))
+    items.push(...lines.slice(at, at + row.length))
     at += row.length
   }
   finish()
-  return found
+  return items
 }
 
 /** A list has its markers in a column, and the contents of a book the numbers of its sections. */

@@ -73,20 +73,20 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const far = signs.filter(isFar)
   if (!far.length) return phrases
   const taken = new Set(far.map(({ word }) => word))
-  const found = new Map(far.map(({ word, amount }) => [amount, [word]]))
+  const signsOf = new Map(far.map(({ word, amount }) => [amount, [word]]))
   // In "$   - 250", both belong to the figure.
   for (const { word, amount } of signs)
     if (taken.has(amount)) {
       taken.add(word)
-      found.delete(amount)
-      for (const own of found.values()) if (own[0] === amount) own.unshift(word)
+      signsOf.delete(amount)
+      for (const before of signsOf.values()) if (before[0] === amount) before.unshift(word)
     }
   return phrases.flatMap(phrase => {
-    if (!phrase.words.some(word => taken.has(word) || found.has(word))) return [phrase]
+    if (!phrase.words.some(word => taken.has(word) || signsOf.has(word))) return [phrase]
     const parts: Word[][] = [[]]
     for (const word of phrase.words) {
-      const own = found.get(word)
-      if (own) parts.push(asOne(own, word))
+      const before = signsOf.get(word)
+      if (before) parts.push(asOne(before, word))
       else if (taken.has(word)) parts.push([])
       else parts.at(-1)!.push(word)
     }
@@ -110,8 +110,8 @@ const rowsAround = (sign: Sign, lines: Word[][]) => tableAround(sign, lines).row
 function tableAround({ at, figure }: Sign, lines: Word[][]) {
   const isYear = ({ text }: Word) => /(?:^|\D)(?:19|20)\d\d$/.test(text)
   const isHead = (words: Word[]) => {
-    const own = over(words, figure)
-    return own.some(isName) || (own.some(isYear) && !words.some(isAmount))
+    const above = over(words, figure)
+    return above.some(isName) || (above.some(isYear) && !words.some(isAmount))
   }
   const below = lines.slice(at).findIndex(isHead)
   const above = lines.slice(0, at).findLastIndex(isHead)
@@ -187,14 +187,14 @@ const isNone = (sign: Sign, lines: Word[][]) =>
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */
 function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const { word, figure } = sign
-  const own = rowsAround(sign, lines).filter(words => over(words, figure).length)
+  const rows = rowsAround(sign, lines).filter(words => over(words, figure).length)
   // A longer amount reaches as far.
-  const edges = own.map(words => over(words, word).filter(one => overlap(one, figure) <= 0))
+  const edges = rows.map(words => over(words, word).filter(one => overlap(one, figure) <= 0))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>
     edges[i].some(one => !maySign(one) || endsFigure(one, words))
-  return currencies.size < 2 && !own.some(isFigure)
+  return currencies.size < 2 && !rows.some(isFigure)
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {

@@ -4,7 +4,7 @@ import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { endsSentence, isMidSentence, isOpenEnded, type SetLine } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf, type Span } from './contents'
 import { withWords } from './jumps'
-import { fitsAfter } from './line-flow'
+import { fitsAfter, WIDEST_PITCH } from './line-flow'
 import { linesOf, readsFromRight, textOfWords } from './lines'
 import type { ColumnInfo, TextLine } from './model'
 import type { Phrase, Word } from './source-types'
@@ -103,15 +103,15 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   // A letter's side column is mostly set smaller, beside lines that are nearly as wide as the page.
   const isSmall = ({ size }: Phrase) => size < (1 + LARGER) * body
   const small = profileOf(phrases.filter(isSmall), extent)
-  const found = [
+  const candidates = [
     ...EMPTY_SHARES.map(share => findGutters(usual, extent, body, share)),
     ...turnsIn(phrases, body).map(gutter => [gutter]),
     findGutters(filled, extent, body, 0.05),
     findGutters(small, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   ].filter(({ length }) => length && length <= MOST_GUTTERS)
   const ways = new Map<string, Span[]>()
-  // Those that are found in several ways differ in parts of a point.
-  for (const gutters of [...found, ...found.flat().map(gutter => [gutter])])
+  // Those that are candidates in several ways differ in parts of a point.
+  for (const gutters of [...candidates, ...candidates.flat().map(gutter => [gutter])])
     ways.set(gutters.flat().map(Math.round).join(), gutters)
   const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
   const items = [...phrases, ...boxes].sort((a, b) => a.y - b.y || a.x - b.x)
@@ -343,9 +343,6 @@ const startsOf = (lines: TextLine[]) =>
     const isNext = !!above && line.cells.length < 2 && isBelow(line, above)
     return !isNext || !/^\p{Ll}/u.test(line.text) || endsSentence(above.text)
   })
-
-/** In ems: the lines of one text are no further apart. */
-const WIDEST_PITCH = 2.3
 
 const isBelow = ({ base, size }: SetLine, above: SetLine, widest = WIDEST_PITCH) =>
   base - above.base < widest * size

@@ -63,7 +63,7 @@ export type Contents = Map<TextLine, Word[]>
 
 /** The lines that are entries of a table of contents, each with the words that are their pages. */
 export function contentsAmong(lines: TextLine[]): Contents {
-  const found: Contents = new Map(lines.filter(leadsToOne).map(line => [line, behindDots(line)]))
+  const contents: Contents = new Map(lines.filter(leadsToOne).map(line => [line, behindDots(line)]))
   const runs: Entry[][] = []
   for (const entry of lines.flatMap(entriesOf)) {
     const { line, x } = entry
@@ -85,11 +85,11 @@ export function contentsAmong(lines: TextLine[]): Contents {
       run.at(-1)!.page > run[0].page
     if (!isRising || 2 * marked.length <= run.length) continue
     for (const { line, word } of run) {
-      const pages = found.get(line) ?? []
-      if (!pages.includes(word)) found.set(line, [...pages, word])
+      const pages = contents.get(line) ?? []
+      if (!pages.includes(word)) contents.set(line, [...pages, word])
     }
   }
-  return found
+  return contents
 }
 
 export type Span = [from: number, to: number]
@@ -133,12 +133,12 @@ const mayEndWithin = (line: TextLine) =>
 export function listsAmong(lines: TextLine[]): Lists[] {
   if (lines.filter(mayEndWithin).length < LEAST_ENDS) return []
   const contents = contentsAmong(lines)
-  const found: { gutter: Span; lines: TextLine[] }[] = []
+  const runs: { gutter: Span; entries: TextLine[] }[] = []
   for (const line of lines)
     for (const gap of gapsIn(line, contents.get(line) ?? behindDots(line))) {
-      const one = found.find(({ gutter, lines: own }) => {
+      const run = runs.find(({ gutter, entries }) => {
         const common = shared(gutter, gap)
-        const last = own.at(-1)!
+        const last = entries.at(-1)!
         // Text that runs across ends a list.
         const between = lines.slice(lines.indexOf(last) + 1, lines.indexOf(line))
         return (
@@ -147,15 +147,15 @@ export function listsAmong(lines: TextLine[]): Lists[] {
           between.every(other => isFree(other, middleOf(common)))
         )
       })
-      if (one) {
-        one.gutter = shared(one.gutter, gap)
-        one.lines.push(line)
-      } else found.push({ gutter: gap, lines: [line] })
+      if (run) {
+        run.gutter = shared(run.gutter, gap)
+        run.entries.push(line)
+      } else runs.push({ gutter: gap, entries: [line] })
     }
   const lists: Lists[] = []
-  for (const { gutter, lines: own } of found) {
-    if (own.length < LEAST_ENDS) continue
-    const [top, bottom] = [own[0].y, bottomOf(own.at(-1)!)]
+  for (const { gutter, entries } of runs) {
+    if (entries.length < LEAST_ENDS) continue
+    const [top, bottom] = [entries[0].y, bottomOf(entries.at(-1)!)]
     const last = lists.at(-1)
     if (last && top < last.bottom) {
       last.gutters.push(gutter)

@@ -3,7 +3,7 @@
 import { listMarkerOf } from '../list-markers'
 import { bottomOf, clusters, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
-import { fitsAfter } from './line-flow'
+import { fitsAfter, SAME_START, WIDEST_PITCH } from './line-flow'
 import { textOfWords } from './lines'
 import type { Inset, PageBlock, PictureBlock, TextLine } from './model'
 import type { Phrase } from './source-types'
@@ -25,11 +25,8 @@ const LARGE = 1.35
 /** So much smaller than a text are the notes in its margin. */
 const SMALL = 0.85
 const LEAST_TEXT = 15
-/** So many texts may be begun and go on later, since others stand within them. Their lines are no further apart. */
+/** So many texts may be begun and go on later, since others stand within them. */
 const MOST_OPEN = 4
-const NEXT_LINE = 2.3
-/** Lines that begin at one edge differ by no more than this. */
-const SAME_EDGE = 0.3
 /** The lines around an inset keep so far from it. */
 const [LEAST_GAP, WIDEST_GAP] = [0.75, 3]
 
@@ -40,8 +37,8 @@ const sharedHeight = (a: Rect, b: Rect) => Math.min(bottomOf(a), bottomOf(b)) - 
 /** Whether two boxes share more than half the height of the lower one. */
 const isLevel = (a: Rect, b: Rect) => sharedHeight(a, b) > Math.min(a.h, b.h) / 2
 
-const inset = (phrases: Phrase[], around: Phrase[], own: Rect[] = []): FoundInset => {
-  const box = unionRects([...own, ...phrases])
+const inset = (phrases: Phrase[], around: Phrase[], boxes: Rect[] = []): FoundInset => {
+  const box = unionRects([...boxes, ...phrases])
   const side = around.some(({ x }) => x < box.x) ? 'right' : 'left'
   return { ...box, side, gaps: { side: 0, top: 0, bottom: 0 }, phrases, beside: new Set() }
 }
@@ -51,7 +48,7 @@ export function findInsets(
   boxes: (PageBlock | FoundInset)[],
   body: number
 ): FoundInset[] {
-  const found = boxes.flatMap((one): FoundInset[] => {
+  const insets = boxes.flatMap((one): FoundInset[] => {
     if ('phrases' in one) return [one]
     const around = phrases.filter(other => isLevel(other, one.bb))
     if (one.kind !== 'img' || !around.length || !around.every(other => isBeside(other, one.bb)))
@@ -59,11 +56,11 @@ export function findInsets(
     return [{ ...inset(captionOf(one.bb, phrases), around, [one.bb]), picture: one }]
   })
   for (const find of [smallNotes, besideTitles]) {
-    const taken = new Set(found.flatMap(one => one.phrases))
+    const taken = new Set(insets.flatMap(one => one.phrases))
     const rest = phrases.filter(one => !taken.has(one))
-    found.push(...find(rest, body))
+    insets.push(...find(rest, body))
   }
-  return found
+  return insets
 }
 
 /** Tables that a text leaves room for. They are none of its insets, but its lines go on below them. */
@@ -89,7 +86,7 @@ function textsOf(phrases: Phrase[]): Phrase[][] {
     const isNext = (text: Phrase[]) => {
       const last = text.at(-1)!
       const step = (one.base - last.base) / one.size
-      return isSameSize(last, one) && step > 0 && step < NEXT_LINE && !isBeside(last, one)
+      return isSameSize(last, one) && step > 0 && step < WIDEST_PITCH && !isBeside(last, one)
     }
     const open = texts.slice(-MOST_OPEN).findLast(isNext)
     if (open) open.push(one)
@@ -205,7 +202,7 @@ export function withoutInsets(
   insets: FoundInset[],
   { left, right }: { left: number; right: number }
 ): TextLine[] {
-  const found = [...lines]
+  const freed = [...lines]
   for (const inset of insets) {
     if (inset.isNote) continue
     const level = [...lines.keys()].filter(i => sharedHeight(lines[i], inset) > 1)
@@ -224,7 +221,7 @@ export function withoutInsets(
       const [line, next] = [lines[i], lines[i + 1]]
       if (!line) return false
       // Where a line begins shows it, also that of a paragraph's last one.
-      if (!isRight) return Math.abs(line.x - edge) < SAME_EDGE * size
+      if (!isRight) return Math.abs(line.x - edge) < SAME_START * size
       const isNear = !!next && next.base - line.base < 2 * size
       return isNear && rightOf(line) < edge + 1 && !fitsAfter(line, next, edge)
     }
@@ -240,10 +237,10 @@ export function withoutInsets(
     }
     for (const i of level) {
       inset.beside.add(lines[i])
-      found[i] = widened(found[i], before, after)
+      freed[i] = widened(freed[i], before, after)
     }
   }
-  return found
+  return freed
 }
 
 /** Whether its lines are those of a paragraph, which may have others above or below. */

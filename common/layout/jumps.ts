@@ -190,8 +190,9 @@ export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   return withCells(line, pieces, isOne)
 }
 
-/** In ems: the space between two words, and the narrowest gap between two columns. */
-const [SPACE, NARROWEST_GAP] = [0.3, 0.4]
+/** In ems: the space between two words, and the narrowest gap between the cells of a table whose rows show its columns. */
+const SPACE = 0.3
+export const NARROWEST_GAP = 0.4
 
 /** Tells the cells of lines whose file has no spaces, so that any gap may be one. */
 export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({

@@ -32,7 +32,7 @@ const WIDEST = { sentences: 1.7, words: 2.1, sentence: 2.6 }
 /** Lines closer than this stand beside each other. */
 const LEAST_STEP = 0.8
 /** Lines that begin at one edge differ by no more than this. */
-const SAME_EDGE = 0.3
+export const SAME_START = 0.3
 /** Hardly any line of a poem or an address is longer. */
 const LONG = 25
 /** Running text has this many words on a line, and more. */
@@ -46,6 +46,8 @@ const SAME_END = 0.05
 const SAME_END_SCANNED = 0.2
 /** The least space between two words. */
 const SPACE = 0.2
+/** The lines of one text are no further apart, from baseline to baseline. */
+export const WIDEST_PITCH = 2.3
 
 /** Lines from top to bottom as paragraphs. */
 export function flowsOf(lines: TextLine[], margins: Margins): Flow[] {
@@ -107,9 +109,9 @@ const areNamedApart = (above: TextLine, line: TextLine): boolean =>
 function areFirstLines(open: TextLine[], line: TextLine): boolean {
   const last = open.at(-1)!
   const isFirst = (one: TextLine) =>
-    Math.abs(one.x - last.x) < SAME_EDGE * last.size && (one === last || endsSentence(one.text))
+    Math.abs(one.x - last.x) < SAME_START * last.size && (one === last || endsSentence(one.text))
   const inset = last.x - line.x
-  const isIndented = inset > SAME_EDGE * last.size && inset < WIDEST_INDENT * last.size
+  const isIndented = inset > SAME_START * last.size && inset < WIDEST_INDENT * last.size
   return open.length > 1 && isIndented && open.every(isFirst)
 }
 
@@ -155,7 +157,7 @@ export function blocksOf(lines: TextLine[]): TextLine[][] {
 /** A block in parts that each keep a left margin of their own, such as a quotation without room around it. */
 function atNewMargins(block: TextLine[]): TextLine[][] {
   const isShared = (a: number, b: number) =>
-    !!block[a] && !!block[b] && Math.abs(block[a].x - block[b].x) < SAME_EDGE * block[a].size
+    !!block[a] && !!block[b] && Math.abs(block[a].x - block[b].x) < SAME_START * block[a].size
   const widest = Math.max(...block.map(rightOf))
   const parts: TextLine[][] = []
   for (const [i, line] of block.entries()) {

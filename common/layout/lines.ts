@@ -234,11 +234,11 @@ export function joinAlike<Run extends { text: string }>(
   let format: string | undefined
   for (const run of runs) {
     const last = joined.at(-1)
-    const own = formatOf(run)
-    if (last && own !== undefined && own === format)
+    const nextFormat = formatOf(run)
+    if (last && nextFormat !== undefined && nextFormat === format)
       joined[joined.length - 1] = { ...last, text: last.text + run.text }
     else joined.push(run)
-    format = own
+    format = nextFormat
   }
   return joined
 }

@@ -5,15 +5,15 @@ import type { TextLine } from './model'
 
 /** The share of the lines that begin where the text does. */
 const LEAST_SHARE = 0.3
-/** In ems: lines that begin at one edge differ by no more than this. */
-const SAME_EDGE = 0.5
+/** In ems: so far from the text's left edge its lines may begin. */
+const OFF_TEXT = 0.5
 
 /** The lines, of which those that begin in the margin have what stands there in a cell of its own. */
 export function withMarginNames(lines: TextLine[]): TextLine[] {
   const edge = textEdge(lines)
   if (edge === undefined) return lines
   return lines.map(line => {
-    const reach = SAME_EDGE * line.size
+    const reach = OFF_TEXT * line.size
     if (line.x > edge - reach) return line
     const phrases = line.phrases.toSorted((a, b) => a.x - b.x)
     const first = phrases.findIndex(({ x }) => x > edge - reach)
@@ -29,9 +29,7 @@ export function besideMargin(lines: TextLine[]): TextLine[] {
   if (edge === undefined) return []
   return lines.filter(({ cells, size }) => {
     const [name, text] = cells
-    return (
-      cells.length === 2 && rightOf(name!) < edge && Math.abs(text!.x - edge) < SAME_EDGE * size
-    )
+    return cells.length === 2 && rightOf(name!) < edge && Math.abs(text!.x - edge) < OFF_TEXT * size
   })
 }
 
@@ -39,7 +37,7 @@ export function besideMargin(lines: TextLine[]): TextLine[] {
 function textEdge(lines: TextLine[]): number | undefined {
   const starts = lines.map(({ x }) => x).sort((a, b) => a - b)
   const edge = starts.find(x => {
-    const reach = SAME_EDGE * lines[0]!.size
+    const reach = OFF_TEXT * lines[0]!.size
     return (
       starts.filter(other => other >= x && other < x + reach).length > LEAST_SHARE * lines.length
     )

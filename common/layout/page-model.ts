@@ -30,8 +30,10 @@ import { noteStretched } from './stretched-lines'
 export function pageRegions(page: PageSource, body: number, pictures: PictureBlock[] = []) {
   noteStretched(page.phrases)
   const figures = rulerFigures(page)
-  const own = figures.length ? page.phrases.filter(one => !figures.includes(one)) : page.phrases
-  const source = { ...page, phrases: withSignsAtAmounts({ ...page, phrases: own }) }
+  const besideRulers = figures.length
+    ? page.phrases.filter(one => !figures.includes(one))
+    : page.phrases
+  const source = { ...page, phrases: withSignsAtAmounts({ ...page, phrases: besideRulers }) }
   const jump = narrowestJump(source.phrases)
   const { tables, rest } = ruledTables(source, jump)
   const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
@@ -49,14 +51,14 @@ export function pageRegions(page: PageSource, body: number, pictures: PictureBlo
 /** The lines of a region with its other tables in their places, and what is set into its text. */
 export function regionLines(
   source: PageSource,
-  { phrases, boxes, lines: found }: Region<{ block: PageBlock | FoundInset }>,
+  { phrases, boxes, lines: known }: Region<{ block: PageBlock | FoundInset }>,
   body: number,
   jump: Jump
 ) {
   const blocks = boxes.map(({ block }) => block)
   const insets = findInsets(phrases, blocks, body)
   const apart = new Set(insets.flatMap(inset => inset.phrases))
-  const lines = found && !apart.size ? found : linesOf(phrases.filter(one => !apart.has(one)))
+  const lines = known && !apart.size ? known : linesOf(phrases.filter(one => !apart.has(one)))
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
   const asNamed = (line: TextLine) => named.get(line) ?? line
   const entries = contentsAmong(lines)
@@ -97,13 +99,13 @@ function regionBlocks(
 ): PageBlock[] {
   const { boxes, cols } = region
   const blocks = boxes.flatMap(({ block }) => ('kind' in block ? block : []))
-  const { insets: found, lines, items } = regionLines(source, region, body, jump)
+  const { insets: candidates, lines, items } = regionLines(source, region, body, jump)
   const setting = settingOf(source, lines, body, cols)
   const isNarrow = cols && cols.right - cols.left < NARROW * source.w
   const flush = lines.filter(line => Math.abs(setting.right - rightOf(line)) < 1)
   const margins = isNarrow && 3 * flush.length < lines.length ? besideText(lines, setting) : setting
   const tables = tablesInText(region.phrases, blocks)
-  const around = [...found, ...tables]
+  const around = [...candidates, ...tables]
   const texts: TextLine[][] = [[]]
   for (const item of items)
     if ('cells' in item) texts.at(-1)!.push(item)
@@ -113,7 +115,7 @@ function regionBlocks(
     }
   const flows = texts.flatMap(text => flowsOf(withoutInsets(text, around, setting), margins))
   const paragraphs = flows.map(flow => flow.lines)
-  const insets = found.filter(inset => inset.phrases.length || isInText(inset, paragraphs))
+  const insets = candidates.filter(inset => inset.phrases.length || isInText(inset, paragraphs))
   const asSet = (line: TextLine) =>
     line.shown && !insets.some(({ beside }) => beside.has(line.shown!)) ? line.shown : line
   for (const flow of flows) blocks.push(textBlock(flow.lines.map(asSet), setting, flow.right))
@@ -132,10 +134,10 @@ function regionBlocks(
   }
   for (const inset of insets.sort((a, b) => b.y - a.y)) {
     const { phrases, picture, beside, isNote, ...place } = inset
-    const own = { ...setting, left: place.x, right: rightOf(place) }
+    const within = { ...setting, left: place.x, right: rightOf(place) }
     const lines = linesOf(phrases)
-    const flows = flowsOf(lines, picture ? own : besideText(lines, own))
-    const parts = [picture ?? [], flows.map(flow => textBlock(flow.lines, own))].flat()
+    const flows = flowsOf(lines, picture ? within : besideText(lines, within))
+    const parts = [picture ?? [], flows.map(flow => textBlock(flow.lines, within))].flat()
     for (const part of parts) part.inset = place
     inOrder.splice(placeOf(inset, inOrder), 0, ...parts)
   }

@@ -181,8 +181,8 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
   const [xs, pieces] = [[...drawn], phrases.filter(({ angle }) => angle)]
   for (const c of drawn.slice(0, -1).keys()) {
     const isInside = (one: Phrase) => !one.angle && slotOf(drawn, one.x + one.w / 2) === c
-    const own = phrases.filter(isInside)
-    const plain = linesOf(own)
+    const inside = phrases.filter(isInside)
+    const plain = linesOf(inside)
     const told = jump ?? narrowJump(plain)
     const lines = plain.map(line => inCells(line, told))
     const rows = lines.filter(({ cells }) => cells.length > 1)
@@ -194,7 +194,7 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
     const areFigures = 2 * Math.max(amounts.length, marks.length) >= lines.length
     const areRows = areAlike || (areFigures && 2 * valued.length >= rows.length)
     if (rows.flatMap(({ cells }) => cells).length < LEAST_CELLS || !areRows) {
-      pieces.push(...own)
+      pieces.push(...inside)
       continue
     }
     pieces.push(...lines.flatMap(({ phrases }) => phrases))

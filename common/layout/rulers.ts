@@ -15,12 +15,12 @@ export function rulerFigures({ phrases, w }: PageSource): Phrase[] {
   const isAtLeft = (one: Phrase) => rightOf(one) < EDGE * w
   const isAtRight = (one: Phrase) => one.x > (1 - EDGE) * w
   return [isAtLeft, isAtRight].flatMap(isAtEdge => {
-    const own = phrases.filter(isAtEdge).sort((a, b) => a.y - b.y)
-    const steps = own.slice(1).map((one, i) => bottomOf(one) - bottomOf(own[i]!))
+    const atEdge = phrases.filter(isAtEdge).sort((a, b) => a.y - b.y)
+    const steps = atEdge.slice(1).map((one, i) => bottomOf(one) - bottomOf(atEdge[i]!))
     const isRuler =
-      own.length >= FEWEST &&
-      own.every(isFigure) &&
+      atEdge.length >= FEWEST &&
+      atEdge.every(isFigure) &&
       steps.every(step => Math.abs(step - steps[0]!) < EVEN)
-    return isRuler ? own : []
+    return isRuler ? atEdge : []
   })
 }

@@ -7,7 +7,7 @@ import { phrasesByLine, textOfWords, wordsAcross } from './lines'
 import type { Phrase, Word } from './source-types'
 
 /** In points: the lines of a column begin and end together. */
-const SAME_EDGE = 1.5
+const SAME_PLACE = 1.5
 /** In ems: no cell ends at a narrower space, and no first line is indented so far. */
 const [LEAST_STRETCH, MOST_INDENT] = [0.4, 3]
 /** In ems: by how much the spaces of a line differ, and by how much two that a program made alike. */
@@ -25,7 +25,7 @@ export function noteStretched(phrases: Phrase[]): void {
   const wide = [...rows.keys()].filter(i => lines[i].some(isWide))
   const texts = phrases.filter(({ words }) => words.length > 2)
   const endsNear = cached((place: number) =>
-    texts.filter(one => one.words.some(({ x }) => Math.abs(x - place) < SAME_EDGE)).map(rightOf)
+    texts.filter(one => one.words.some(({ x }) => Math.abs(x - place) < SAME_PLACE)).map(rightOf)
   )
   const evenFrom = cached((words: Word[]) =>
     cached((from: number) => evenWords(words.slice(from), true))
@@ -65,7 +65,7 @@ function stretchedLike(
   endsNear: (place: number) => number[],
   evenFrom: (from: number) => Word[]
 ): Word[] {
-  const isLevel = ({ x }: Word) => Math.abs(x - text.x) < SAME_EDGE
+  const isLevel = ({ x }: Word) => Math.abs(x - text.x) < SAME_PLACE
   const isIndented = ({ x }: Word, i: number) =>
     Math.abs(x - text.x) < MOST_INDENT * text.size &&
     (!i || x - rightOf(words[i - 1]) > MOST_INDENT * text.size)
@@ -78,7 +78,7 @@ function stretchedLike(
   const broken = even.findIndex(({ text }) => /\p{L}-$/u.test(text))
   if (isBelow && broken > 0 && /^\p{Ll}/u.test(text.words[0].text)) return even.slice(0, broken + 1)
   const ends = endsNear(Math.round(text.x))
-  const isAtEnd = (word: Word) => (end: number) => Math.abs(end - rightOf(word)) < SAME_EDGE
+  const isAtEnd = (word: Word) => (end: number) => Math.abs(end - rightOf(word)) < SAME_PLACE
   const isEnd = (word: Word) => isAtEnd(word)(rightOf(text)) || ends.some(isAtEnd(word))
   const last = even.findLastIndex(isEnd)
   // Two words show no even spaces, so that several lines must end there.
@@ -86,8 +86,8 @@ function stretchedLike(
   const whole = even.slice(0, last + 1)
   const [own, other] = [even, text.words].map(textOfWords)
   const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
-  const found = last > 0 || !isInText ? whole : evenWords(even)
-  return (isInText && found.length > 3) || isProse(found) ? found : []
+  const stretched = last > 0 || !isInText ? whole : evenWords(even)
+  return (isInText && stretched.length > 3) || isProse(stretched) ? stretched : []
 }
 
 /** Whether the punctuation between two lines shows one text, as no cells have it. */

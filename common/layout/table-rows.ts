@@ -126,14 +126,14 @@ function stepAbove(own: Piece[], above: Piece[] = []): number {
 
 /** The distances that most rows may have. */
 function usualOf(steps: number[]): number[] {
-  const found: { at: number; count: number }[] = []
+  const alike: { at: number; count: number }[] = []
   for (const step of steps.sort((a, b) => a - b)) {
-    const last = found.at(-1)
+    const last = alike.at(-1)
     if (last && step - last.at < ALIKE) last.count++
-    else found.push({ at: step, count: 1 })
+    else alike.push({ at: step, count: 1 })
   }
-  const most = found.sort((a, b) => b.count - a.count).slice(0, MOST_STEPS)
-  return most.map(({ at }) => at)
+  const usual = alike.sort((a, b) => b.count - a.count).slice(0, MOST_STEPS)
+  return usual.map(({ at }) => at)
 }
 
 /** What speaks against a row that begins so far below the one above, if rows are usually so far apart. */

@@ -12,12 +12,12 @@ const MOST_BOXES = 200
 
 /** The phrases of each box with running text that has other text beside it, and none close above or below. */
 export function boxedTexts({ phrases, fills }: PageSource): Phrase[][] {
-  const found: Phrase[][] = []
-  if (fills.length > MOST_BOXES) return found
+  const texts: Phrase[][] = []
+  if (fills.length > MOST_BOXES) return texts
   for (const box of fills) {
     const isInside = (one: Phrase) => !one.angle && holdsCentre(box, one)
     const inside = phrases.filter(isInside)
-    const isKnown = found.some(own => own.some(one => inside.includes(one)))
+    const isKnown = texts.some(own => own.some(one => inside.includes(one)))
     if (isKnown || inside.length < 2 || inside.length === phrases.length) continue
     const lines = linesOf(inside)
     const goesOn = lines.some(
@@ -31,7 +31,7 @@ export function boxedTexts({ phrases, fills }: PageSource): Phrase[][] {
       one.y < bottomOf(box) + NEAR * one.size &&
       bottomOf(one) > box.y - NEAR * one.size
     const others = phrases.filter(one => !isInside(one))
-    if (others.some(isBeside) && !others.some(isNear)) found.push(inside)
+    if (others.some(isBeside) && !others.some(isNear)) texts.push(inside)
   }
-  return found
+  return texts
 }

@@ -45,13 +45,13 @@ function joined(
   isNext: (last: FoundPart, part: FoundPart) => boolean,
   join: (last: FoundPart, part: FoundPart) => FoundPart
 ): FoundPart[] {
-  const found: FoundPart[] = []
+  const whole: FoundPart[] = []
   for (const part of parts) {
-    const last = found.at(-1)
-    if (last && isNext(last, part)) found[found.length - 1] = join(last, part)
-    else found.push(part)
+    const last = whole.at(-1)
+    if (last && isNext(last, part)) whole[whole.length - 1] = join(last, part)
+    else whole.push(part)
   }
-  return found
+  return whole
 }
 
 /** A page without the characters of these parts. */
@@ -131,24 +131,25 @@ const NEXT_LINE = 3
 /** Line numbers and notes beside the text, which would come between the words of two lines. */
 function inMargins({ phrases, w }: PageSource): Phrase[] {
   const level = phrases.filter(({ angle }) => !angle)
-  const long = level.filter(one => one.w > LONG * w && !leaderOf(textOfWords(one.words)))
+  const long = level.filter(phrase => phrase.w > LONG * w && !leaderOf(textOfWords(phrase.words)))
   if (long.length < FEWEST) return lineNumbers(level)
   const [left, right] = [median(long.map(({ x }) => x))!, median(long.map(rightOf))!]
   const aside = level.filter(
-    one => rightOf(one) < left - NEAREST * one.size || one.x > right + NEAREST * one.size
+    phrase =>
+      rightOf(phrase) < left - NEAREST * phrase.size || phrase.x > right + NEAREST * phrase.size
   )
   // What is half as wide as the text is a column of its own.
   if (aside.some(({ w }) => w > (right - left) / 2)) return lineNumbers(level)
   // Where most lines leave room for a picture, the short ones below it look so, but have none beside them.
-  const isInText = (one: Phrase) => {
-    const middle = one.x + one.w / 2
+  const isInText = (phrase: Phrase) => {
+    const middle = phrase.x + phrase.w / 2
     const isNext = (line: Phrase) =>
       line.x < middle &&
       rightOf(line) > middle &&
-      Math.abs(line.base - one.base) < NEXT_LINE * one.size
-    return !besideOf(level, one).length && long.some(isNext)
+      Math.abs(line.base - phrase.base) < NEXT_LINE * phrase.size
+    return !besideOf(level, phrase).length && long.some(isNext)
   }
-  return aside.filter(one => !isInText(one))
+  return aside.filter(phrase => !isInText(phrase))
 }
 
 /** So many numbers below each other count the lines of a paper, also those on which nothing is written. */

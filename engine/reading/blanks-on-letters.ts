@@ -7,7 +7,7 @@ import type { RowOrder } from './row-order'
 /** The part of a blank from which on it lies on letters. Words that are set tight cover less of it. */
 const COVERED = 0.92
 /** The part by which it may begin elsewhere than a letter. Others lie under a tail of the letter before. */
-const SAME_EDGE = 0.1
+const SAME_START = 0.1
 /** In heights of a character: a narrower gap is none. */
 const LEAST_SPACE = 0.06
 /** In right angles. */
@@ -52,7 +52,7 @@ export function blanksOnLetters(
         )
         const cell = cellAt(blank)
         const covers = cells.map(letter => coverOf(cell, letter))
-        const edge = SAME_EDGE * (start % 2 ? cell[1] - cell[3] : cell[2] - cell[0])
+        const edge = SAME_START * (start % 2 ? cell[1] - cell[3] : cell[2] - cell[0])
         return (
           covers.reduce((sum, cover) => sum + cover, 0) > COVERED &&
           cells.some(

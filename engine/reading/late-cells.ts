@@ -7,8 +7,8 @@ import type { RowOrder } from './row-order'
 
 /** In heights of a line: cells stand so far apart, and so near in height are those of one row. */
 const [APART, LEVEL] = [0.9, 0.25]
-/** In points. */
-const SAME_EDGE = 1
+/** In points: the lines of a column begin together. */
+const SAME_LEFT = 1
 /** In heights of a line: the next one of the same cell is no further away. */
 const NEXT_LINE = 1.6
 
@@ -91,7 +91,7 @@ export function withLateCells(
     // Its row is that of the first line, or of the last one.
     const isAtTop = !!rowOf(lines[start])
     for (const line of lines.slice(start)) {
-      const isInColumn = ({ left }: Piece) => Math.abs(left - line.left) < SAME_EDGE
+      const isInColumn = ({ left }: Piece) => Math.abs(left - line.left) < SAME_LEFT
       // The lines of a text beside the table have no other cells before them.
       if (!table.some(cells => cells.length > 1 && cells.some(isInColumn))) break
       const own = rowOf(line)

@@ -57,7 +57,7 @@ interface Part {
 }
 
 /** So many lines of text in a row end a table. */
-const LINES_BETWEEN_TABLES = 3
+const TEXTS_BETWEEN_TABLES = 3
 
 /** Of so many lines may a head be. */
 const MOST_HEADS = 3
@@ -106,7 +106,7 @@ function partsOf(table: Table, at: number): Part[] {
     const isText = row.filled === 1 && /\p{L}/u.test(row.cells.find(Boolean)!)
     // Below a list without figures, only a head does.
     const isTable = part.columns.size > 0 || (widest > 1 && !figuresOf(row).length)
-    const isApart = !isText && lines >= LINES_BETWEEN_TABLES && isTable
+    const isApart = !isText && lines >= TEXTS_BETWEEN_TABLES && isTable
     if (isApart || isNewHead(row, part.columns, widest)) begin(false)
     lines = isText ? lines + 1 : 0
     for (const column of figuresOf(row)) part.columns.add(column)
