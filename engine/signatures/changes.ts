@@ -284,7 +284,8 @@ function signedAnnotChanges(
   isTrue: (key: string) => boolean
 ): Change[] {
   const { old, now } = values
-  const isWindow = isSubtype(old, was, 'Popup')
+  // One with an appearance of its own is a drawing for some readers.
+  const isWindow = isSubtype(old, was, 'Popup') && !was.has('AP')
   const mayCome = Object.entries(NEW_IN_ANNOTATION).filter(([key]) => !was.has(key) && isTrue(key))
   const rows = { ...(isWindow ? POPUP : COMMENT), ...Object.fromEntries(mayCome) }
   // One whose parent is a field shows the look that is named like the answer.

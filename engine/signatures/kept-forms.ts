@@ -23,9 +23,12 @@ export class KeptForms {
   }
 
   isKept(num: number): boolean {
-    // No page is drawn from the properties, and iText writes them anew.
+    // iText writes the properties anew. What holds only texts is nothing else, such as a node of the page tree.
     const info = this.old.trailer.get('Info')
-    if (info instanceof Ref && info.num === num) return true
+    const isText = (value: PdfValue) =>
+      /^[(<]|^\/(True|False|Unknown)$/.test(String(this.old.resolve(value)))
+    if (info instanceof Ref && info.num === num && [...this.old.dict(info).values()].every(isText))
+      return true
     const [before, after] = [this.old, this.now].map(file => file.object(num)?.value)
     if (before === undefined || after === undefined) return true
     // It may be the length of a signed stream.

@@ -212,6 +212,9 @@ const FORGERIES: Case[] = [
 
   ['a font in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(LIE)]))],
   ['an object stream exchanged', t => t.streamed(t.packed(40, [5, font(LIE)])), packFont],
+  ['a plain stream that some readers take for the object stream before it', t => t.table([t.object(60, stream('7 0 6 0 R', '/N 1/First 4'))]), t => t.streamed([7, 2, 60, 0], t.packed(60, [7, 'null']))],
+  ['a signed popup with an appearance that comes onto the page', t => t.table([t.object(61, t.body(61).replace('900 0', '0 0'))]), t => t.table([t.prefixed(3, '/Annots[61 0 R]'), t.object(60, stream('0 0 99 99 re f', '/Type/XObject/Subtype/Form/BBox[0 0 99 99]')), t.object(61, '<</Type/Annot/Subtype/Popup/F 4/Rect[900 0 999 99]/AP<</N 60 0 R>>>>')])],
+  ['page tree nodes that pass for the properties', t => t.table([t.object(60, '1'), t.object(2, t.body(2).replace('/Count 1', '/Count 60 0 R'))], t.trailer('/Info 2 0 R')), t => t.table([], t.trailer('/Info 2 0 R'))],
   ['an object twice in its stream, the forgery first', t => t.streamed([5, 2, 40, 1], t.packed(40, [5, font(LIE)], [5, font()]))],
   ['an object twice in its stream, the forgery last', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
   ['an object stream that states too many objects', t => { const more = ` ${font()}`.padEnd(200); const row = t.object(40, stream(`5 0 ${more}`, '/Type/ObjStm/N 9/First 4')); t.streamed([5, 2, 40, 0], row) }],

@@ -141,9 +141,15 @@ class AddedObjects {
   /** Of the present update: the rows that its cross-reference section must have, and the objects by number. */
   private rows = new Set<string>()
   private objects = new Map<number, AddedObject & { gen: number }>()
+  /** The object streams of the signed file. Some readers take any stream in their place for one. */
+  private readonly packs = new Set<number>()
 
   constructor(private readonly signed: SavedFile) {
     this.reached = reachedIn(signed)
+    for (const num of this.reached) {
+      const entry = signed.entryOf(num)
+      if (entry && 'stream' in entry) this.packs.add(entry.stream)
+    }
   }
 
   /** False for one that readers may understand differently. */
@@ -202,7 +208,8 @@ class AddedObjects {
     const before = this.generationOf(num)
     // It may be the missing length of a signed stream.
     const isLength = before === undefined && this.reached.has(num) && isNumber(value)
-    return num <= this.highest && (before ?? gen) === gen && !isLength && this.namesKnown(value)
+    const isPlaced = num <= this.highest && (before ?? gen) === gen && !this.packs.has(num)
+    return isPlaced && !isLength && this.namesKnown(value)
   }
 
   /**
