@@ -14,6 +14,8 @@ const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 const SPACE = 0.25
 /** In ems: wider is no space between a figure and its currency, and none between two words. */
 const [WIDEST_SPACE, APART] = [0.4, 0.6]
+/** By how much such a space may be wider than the page's usual one, which is as wide as a digit in fixed-pitch type. */
+const WIDER = 1.1
 /** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
 const [WRAPPED, EDGE] = [1.4, 1]
 
@@ -25,6 +27,8 @@ interface Sign {
   amount: Word
   /** The place of the whole amount, which may have several words: "60 603,11". */
   figure: Stretch
+  /** In ems: how far a currency stands behind its figure at most. */
+  space: number
 }
 
 const isStroke = ({ text }: Word) => STROKE.test(text)
@@ -34,10 +38,23 @@ const isApart = (word: Word, next: Word, gap = APART) =>
   next.x - rightOf(word) > gap * next.look.size
 
 /** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
-function isBehind(words: Word[]): boolean {
+function isBehind(words: Word[], space: number): boolean {
   const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1])))
   const before = words[at - 1]
-  return !!before && isAmount(before) && !isApart(before, words[at], WIDEST_SPACE)
+  return !!before && isAmount(before) && !isApart(before, words[at], space)
+}
+
+/** In ems: how far a currency stands behind its figure at most. */
+function widestSpace(phrases: Phrase[]): number {
+  const spaces = phrases.flatMap(({ words }) =>
+    words.slice(1).flatMap((next, i) => {
+      const word = words[i]
+      const areWords = next.spaced && !/\d$/.test(word.text) && !/^\d/.test(next.text)
+      return areWords ? (next.x - rightOf(word)) / next.look.size : []
+    })
+  )
+  const usual = spaces.sort((a, b) => a - b)[Math.floor(spaces.length / 4)] ?? 0
+  return Math.max(WIDEST_SPACE, WIDER * usual)
 }
 
 /** The phrases of a page, each sign with its amount. */
@@ -46,17 +63,18 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
   )
+  const space = widestSpace(phrases)
   const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
-      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
+      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words, space))) return []
       const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
       const isOther = word.tag?.cell !== amount.tag?.cell || isParted(word, amount, rules)
       if (!isNext || isOther) return []
       let end = i + 1
-      while (words[end + 1] && goesOn(words[end], words[end + 1])) end++
+      while (words[end + 1] && goesOn(words[end], words[end + 1], space)) end++
       const figure = { x: amount.x, w: rightOf(words[end]) - amount.x }
-      return [{ at, word, amount, figure, before: words[i - 1] }]
+      return [{ at, word, amount, figure, space, before: words[i - 1] }]
     })
   )
   let known: boolean | undefined
@@ -94,12 +112,12 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   })
 }
 
-const endsFigure = (one: Word, words: Word[]) =>
-  isAmount(one) || (isCurrency(one) && isBehind(words))
+const endsFigure = (one: Word, words: Word[], space: number) =>
+  isAmount(one) || (isCurrency(one) && isBehind(words, space))
 
 /** Whether an amount has more digits behind a space, or its currency. */
-const goesOn = (word: Word, next: Word) =>
-  isOneNumber(word, next) || (isCurrency(next) && !isApart(word, next, WIDEST_SPACE))
+const goesOn = (word: Word, next: Word, space: number) =>
+  isOneNumber(word, next) || (isCurrency(next) && !isApart(word, next, space))
 
 const over = (words: Word[], place: Stretch) => words.filter(one => overlap(one, place) > 0)
 const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
@@ -181,7 +199,9 @@ const isNone = (sign: Sign, lines: Word[][]) =>
   rowsAround(sign, lines).some(
     words =>
       over(words, sign.figure).some(isAmount) &&
-      over(words, sign.word).some(one => endsFigure(one, words) && overlap(one, sign.figure) <= 0)
+      over(words, sign.word).some(
+        one => endsFigure(one, words, sign.space) && overlap(one, sign.figure) <= 0
+      )
   )
 
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */
@@ -193,7 +213,7 @@ function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>
-    edges[i].some(one => !maySign(one) || endsFigure(one, words))
+    edges[i].some(one => !maySign(one) || endsFigure(one, words, sign.space))
   return currencies.size < 2 && !rows.some(isFigure)
 }
 

@@ -169,6 +169,19 @@ aux 2     0.03%    0.13%    0.07%   1%`),
     ]
   ],
   [
+    'one blank behind a figure, its currency is no sign of the next one',
+    typed(`Place       Plan       Paid  Share
+Old Hull  66 EUR     75 EUR  55.2%
+New York 129 EUR  1,788 EUR   8.9%
+Old York 859 EUR    351 EUR  25.8%`),
+    [
+      'Place|Plan|Paid|Share',
+      'Old Hull|66 EUR|75 EUR|55.2%',
+      'New York|129 EUR|1,788 EUR|8.9%',
+      'Old York|859 EUR|351 EUR|25.8%'
+    ]
+  ],
+  [
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD
