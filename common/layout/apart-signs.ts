@@ -14,8 +14,8 @@ const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 const SPACE = 0.25
 /** In ems: wider is no space between a figure and its currency, and none between two words. */
 const [WIDEST_SPACE, APART] = [0.4, 0.6]
-/** By how much such a space may be wider than the page's usual one, which is as wide as a digit in fixed-pitch type. */
-const WIDER = 1.1
+/** In ems: the widest blank of fixed-pitch type. By the second factor, such a space may be wider than the page's usual one. */
+const [WIDEST_BLANK, WIDER] = [0.9, 1.1]
 /** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
 const [WRAPPED, EDGE] = [1.4, 1]
 
@@ -45,14 +45,20 @@ function isBehind(words: Word[], space: number): boolean {
 }
 
 /** In ems: how far a currency stands behind its figure at most. */
-function widestSpace(phrases: Phrase[]): number {
-  const spaces = phrases.flatMap(({ words }) =>
-    words.slice(1).flatMap((next, i) => {
-      const word = words[i]
-      const areWords = next.spaced && !/\d$/.test(word.text) && !/^\d/.test(next.text)
-      return areWords ? (next.x - rightOf(word)) / next.look.size : []
-    })
-  )
+function widestSpace(phrases: Phrase[], lines: Word[][]): number {
+  const areWords = ([last, next]: Word[]) =>
+    next.spaced && !/\d$/.test(last.text) && !/^\d/.test(next.text)
+  // At the end of a line, a currency has no other figure.
+  const isPrice = ([last, next]: Word[]) => !!next && isCurrency(next) && isAmount(last)
+  const pairs = [
+    ...phrases
+      .flatMap(({ words }) => words.slice(1).map((next, i) => [words[i], next]))
+      .filter(areWords),
+    ...lines.map(words => words.slice(-2)).filter(isPrice)
+  ]
+  const spaces = pairs
+    .map(([last, next]) => (next.x - rightOf(last)) / next.look.size)
+    .filter(space => space < WIDEST_BLANK)
   const usual = spaces.sort((a, b) => a - b)[Math.floor(spaces.length / 4)] ?? 0
   return Math.max(WIDEST_SPACE, WIDER * usual)
 }
@@ -63,7 +69,7 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
   )
-  const space = widestSpace(phrases)
+  const space = widestSpace(phrases, lines)
   const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]

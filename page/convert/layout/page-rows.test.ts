@@ -182,6 +182,21 @@ Old York 859 EUR    351 EUR  25.8%`),
     ]
   ],
   [
+    'also where only the currency that ends a line tells how wide a blank is',
+    typed(`Place     Revenue  Share
+Hull       66 EUR  55.2%
+York      129 EUR   8.9%
+Truro     859 EUR  25.8%
+Total   1,054 EUR`),
+    [
+      'Place|Revenue|Share',
+      'Hull|66 EUR|55.2%',
+      'York|129 EUR|8.9%',
+      'Truro|859 EUR|25.8%',
+      'Total|1,054 EUR'
+    ]
+  ],
+  [
     'headings may be as close to each other as words whose space is in the file',
     ending([170, 208.6], WOOD),
     WOOD
