@@ -5,12 +5,12 @@ import { inkWords } from './ink-words'
 const [W, H, DIGIT] = [200, 60, 16]
 
 /** Digits, and points of three pixels, by where they begin. */
-function inkOf(digits: number[], points: number[]) {
+function inkOf(digits: number[], points: number[], width = 9) {
   const dark = new Uint8Array(W * H)
   const fill = (x: number, y: number, w: number, h: number) => {
     for (let row = y; row < y + h; row++) dark.fill(1, row * W + x, row * W + x + w)
   }
-  for (const x of digits) fill(x, 20, 9, DIGIT)
+  for (const x of digits) fill(x, 20, width, DIGIT)
   for (const x of points) fill(x, 20 + DIGIT - 3, 3, 3)
   return { dark, w: W }
 }
@@ -30,3 +30,11 @@ for (const [what, digits, points, marks] of CASES)
       marks
     )
   })
+
+test('behind a 1, which is narrow, the next digit is farther away', () => {
+  const wordsOf = (width: number) => {
+    const ink = inkOf([10, 10 + width + 6], [], width)
+    return inkWords(ink as Parameters<typeof inkWords>[0], DIGIT).length
+  }
+  assert.deepEqual([5, 9].map(wordsOf), [1, 2])
+})

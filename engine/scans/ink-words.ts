@@ -24,6 +24,8 @@ export interface InkMap {
 /** In heights of a digit: what is longer is a rule, and marks that stand closer are one word. */
 const RULE = { across: 2.2, down: 1.7 }
 const GAP = 0.33
+/** The same behind a 1, which is narrow, though its place is as wide as that of other digits: "711.17". */
+const ONE = { gap: 0.44, narrow: 0.42, high: 0.9 }
 /** The greatest thickness of a rule. */
 const THICK = 0.25
 /** In the width of a character, where all are equally wide: a wider gap is a blank. */
@@ -152,7 +154,8 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
     for (const other of others) {
       const word = words.get(other)!
       const pitch = Math.min(pitches.get(mark) ?? 0, pitches.get(other) ?? 0)
-      if (word === own || mark.x - rightOf(other) >= Math.max(GAP * digit, BLANK * pitch)) continue
+      const gap = (isOne(other, digit) ? ONE.gap : GAP) * digit
+      if (word === own || mark.x - rightOf(other) >= Math.max(gap, BLANK * pitch)) continue
       for (const one of own.marks) words.set(one, word)
       word.marks.push(...own.marks)
       own = word
@@ -167,6 +170,8 @@ export function inkWords({ dark, w }: InkMap, digit: number): InkWord[] {
   }
   return found
 }
+
+const isOne = ({ w, h }: Mark, digit: number) => w < ONE.narrow * digit && h > ONE.high * digit
 
 /** For each mark those close to its left, in its line. They are sorted by where they begin. */
 function marksBeside(marks: Mark[], digit: number): Map<Mark, Mark[]> {
