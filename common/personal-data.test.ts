@@ -82,6 +82,8 @@ const TEXTS: Record<PersonalKind, string[]> = {
     '3 [$ 12.50] in 2012 $ and 1.250,00, total CHF\n1 box',
     '12\t[$500]\t[$6,000], 44 [$3,232] [$5,529], 12 [£500] [£39,380.10]',
     '[850 Euro], [1,2 Mio. €], [3 Millionen Euro], [euro 1.250,00], [500 dollars], Euro 6, Euro 2024',
+    // Where nobody can read the sign.
+    '12.03.2025\t[4.225,75 \ufffd]\nla\ufffde 12',
     '[$1.2 million], [$5k], [$50,000 - 60,000], [45.000-55.000 €], [1.000,00 – 1.200,00 Euro]',
     'per 100 [USD 3,906] [USD 70,627]',
     'per 100 [$ 5,186] [$64,399]',

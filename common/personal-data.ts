@@ -325,7 +325,10 @@ const NEEDED: Partial<Record<string, RegExp>> = {
   phone: /\d(?:[\s().+/-]*\d){7}/,
   email: /@|[([]at[)\]]|[._]\p{L}+ at /iu,
   url: /https?:|www\./i,
-  money: new RegExp(`\\d(?:${SCALE})?\\s*${MONEY}|${MONEY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})`, 'u')
+  money: new RegExp(
+    `\\d(?:${SCALE})?\\s*${MONEY}|${MONEY}\\s*\\d|[.,]\\d\\d\\s?C(?!\\p{L})|\\d\\s?\ufffd|\ufffd\\s?\\d`,
+    'u'
+  )
 }
 
 const DOMAIN = '[\\p{L}\\p{M}\\w.-]+\\.[A-Za-z]{2,}\\b'
@@ -352,7 +355,8 @@ const FINDERS = {
   zip: text => rangesOf(without(text, moneyIn(text)), POSTCODE),
   // What ends a part of the page is no blank.
   url: text => rangesOf(text, /(?:https?:\/\/|(?<!\p{L})www\.)[^\s\0]+/giu),
-  money: moneyIn
+  // A sign that nobody can read beside a figure is most likely a currency's.
+  money: text => moneyIn(text.replaceAll('\ufffd', '¤'))
 } satisfies Record<string, (text: string) => Range[]>
 
 export type PersonalKind = keyof typeof FINDERS
