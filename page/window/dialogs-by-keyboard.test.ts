@@ -30,6 +30,7 @@ interface Walk {
 declare global {
   interface Window {
     walk: Walk
+    isChanging: boolean
   }
 }
 
@@ -46,7 +47,8 @@ const KEEPS_TO_ITSELF: Record<string, string> = {
   toc: 'a blank page comes first',
   'ai-translate': 'no service is set up',
   welcome: 'its first page leads to the next',
-  'properties, number "Page"': 'it chooses what shows'
+  'properties, number "Page"': 'it chooses what shows',
+  'reading-order, number "Page"': 'it chooses what shows'
 }
 
 /** A field that changes with another one. */
@@ -88,20 +90,20 @@ function listen(): void {
   const stop = () => {
     throw Object.assign(new Error('Stopped by the test.'), { quiet: true })
   }
-  let isChanging = false
+  window.isChanging = false
   const engine = Object.getPrototypeOf(doc.engine)
   const { callT } = engine
   engine.callT = async function (...request: unknown[]) {
     note(request)
     const isReading = /^(bitmap|render|measure|userUnits)/.test(String(request[0]))
-    return window.walk.used && isChanging && !isReading ? stop() : callT.apply(this, request)
+    return window.walk.used && window.isChanging && !isReading ? stop() : callT.apply(this, request)
   }
   doc.change = async (_, work) => {
-    isChanging = true
+    window.isChanging = true
     try {
       return await work()
     } finally {
-      isChanging = false
+      window.isChanging = false
     }
   }
   const acting = (name: string) => async (request: unknown) => {
@@ -134,7 +136,11 @@ async function pressWith(held: KeyInput, ...keys: string[]): Promise<void> {
 
 /** What has the focus; `isNew` until the way has come round to it again. `typed` went into the stop before. */
 const stopHere = (typed?: string) =>
-  page.evaluate(typed => {
+  page.evaluate(async typed => {
+    // What the dialog has read meanwhile may replace the field; the dialog itself has the focus a moment later.
+    const end = performance.now() + 10_000
+    while (document.activeElement === document.body && performance.now() < end)
+      await new Promise(requestAnimationFrame)
     const field = document.activeElement as HTMLInputElement
     const { stops } = window.walk
     if (typed !== undefined) stops.at(-1)!.typed = typed
@@ -249,9 +255,15 @@ async function finish(field: Field): Promise<void> {
       const used = await page.evaluate(() => window.walk.used?.join('\n').slice(0, 1000))
       assert.fail(`Enter in ${field.name} doesn't use ${text}, but:\n${used}`)
     })
+  // What it began must not go on beside the next dialog.
+  await page.waitForFunction(() => {
+    const footer = document.querySelector('.modal-footer')
+    const isWorking = footer && !footer.querySelector(':is(.button-main, .button-danger):enabled')
+    return !isWorking && !window.isChanging && !window.__vellumora.busy
+  })
 }
 
-test('clicks and arrows go from one number to the next, and none is lost', async () => {
+test('clicks and arrows go from one number to the next, and none is lost, nor its comma', async () => {
   const size = () =>
     page.evaluate(() => {
       const { w, h } = window.__vellumora.doc!.pages[0]!
@@ -263,7 +275,7 @@ test('clicks and arrows go from one number to the next, and none is lost', async
   for (const [label, margin] of Object.entries({
     Top: '10',
     Bottom: '20',
-    Left: '30',
+    Left: '30,5',
     Right: '40'
   })) {
     await (await field(label))!.click()
@@ -284,7 +296,7 @@ test('clicks and arrows go from one number to the next, and none is lost', async
   // Some of the dialogs that follow are about it.
   await choosePicture(page)
   // One step is a tenth.
-  assert.deepEqual(cropped, [w! - 70, h! - 30.1])
+  assert.deepEqual(cropped, [w! - 70.5, h! - 30.1])
 })
 
 async function open(name: string, tab: number): Promise<number> {

@@ -143,6 +143,12 @@ export function NumberField(props: NumberFieldProps) {
         aria-invalid={isWrong}
         title={title}
         disabled={disabled}
+        onBeforeInput={event => {
+          // The browser drops a comma, unless it runs in a language that writes one: 1,5 would become 15.
+          if (props.whole || event.data !== ',') return
+          event.preventDefault()
+          document.execCommand('insertText', false, '.')
+        }}
         onInput={event => {
           entered.current = null
           isTyping.current = true
