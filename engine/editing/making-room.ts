@@ -99,104 +99,149 @@ export function makeRoom(
   canStretch: (thing: Thing, cut: number) => boolean,
   way = 0
 ): Room {
-  const { areTexts, isTight, isFull } = WAYS[way]!
-  const { old, now, size } = paragraph
-  const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed: paragraph.pushed }
+  const { old, now, pushed } = paragraph
+  const nothing: Room = { moves: new Map(), stretches: new Map(), cut: 0, pushed }
   if (Math.abs(now.bottom - old.bottom) < STILL) return nothing
-  const others = inOtherColumns(paragraph, things)
-  const apart = columnsBeside(paragraph, things, areTexts)
-  const flow = things.filter(thing => !apart.has(thing) && !thing.isRunning)
+  const below = whatIsBelow(paragraph, things, page, WAYS[way]!)
+  const { bands, growth } = below
+  if (!bands.length || Math.abs(growth) < STILL) return nothing
+  // What it has taken without moving anything it gives back in the same way.
+  const taken = { ...nothing, pushed: [...pushed, { by: growth, end: 0, rest: 0 }] }
+  if (growth > 0 && now.bottom < (paragraph.cellEnd ?? 0)) return taken
+  // On a slide nothing may stand under it, but only further down at its side.
+  const [left, right] = [Math.min(old.left, now.left), Math.max(old.right, now.right)]
+  const isUnder = (thing: Thing) => thing.left < right && thing.right > left
+  const isFree = !bands.some(band => band.things.some(isUnder))
+  if (isFree && growth > 0) return taken
+  const findSteps = growth < 0 ? stepsUp : way === FULL ? stepsInAll : stepDown
+  const steps = findSteps(paragraph, below)
+  if (!steps) return way < FULL ? makeRoom(paragraph, things, page, canStretch, FULL) : taken
+  const hasMoved = pushed.some(({ end }) => end)
+  if (!steps.moves.length || (isFree && !hasMoved))
+    return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
+  const room = roomBy(steps, paragraph, below, canStretch)
+  if (room && !tears(room, paragraph, things, below.neighbours)) return room
+  if (way + 1 < FULL) return makeRoom(paragraph, things, page, canStretch, way + 1)
+  return growth > 0 ? taken : nothing
+}
+
+interface Below {
+  /** What stands below the paragraph in its column. */
+  bands: Band[]
+  /** Above each band, and below the last one. */
+  gaps: number[]
+  /** The largest gap that is part of the page's layout. */
+  usual: number
+  /** The lower edges of what goes on from beside the paragraph, which are in the bands, and what they belong to. */
+  edges: Map<Thing, Thing>
+  /** Where the first gap begins, and by how much the paragraph narrows it. */
+  from: number
+  growth: number
+  /** The top of the footer, or else the page's lower edge. */
+  foot: number
+  /** How far down the last band may go. */
+  lowest: number
+  /** What moves with the things around it. */
+  marks: Thing[]
+  /** All things whose lines may be torn. */
+  neighbours: Thing[]
+}
+
+function whatIsBelow(
+  paragraph: Paragraph,
+  things: Thing[],
+  page: Area,
+  { areTexts, isTight, isFull }: Way
+): Below {
+  const { old, now, size, lead } = paragraph
+  const otherColumns = columnsBeside(paragraph, things, areTexts)
   const isMark = ({ kind, left, right }: Thing) =>
     kind === 'mark' || (!!isFull && kind === 'text' && right <= left)
-  const solid = flow.filter(thing => !isMark(thing))
+  const flow = things.filter(thing => !otherColumns.has(thing) && !thing.isRunning)
+  const column = flow.filter(thing => !isMark(thing))
   const isTall = ({ kind, top, bottom }: Thing) =>
     kind !== 'text' && bottom - top > 0.6 * (page.bottom - page.top)
-  const {
-    floor,
-    end: foot,
-    footer
-  } = floorOf(
-    solid.filter(thing => !isTall(thing)),
-    things.filter(thing => thing.isRunning && thing.top > old.bottom),
-    paragraph,
-    page
-  )
-  const isBelow = ({ kind, top }: Area & { kind: string }) =>
+  const running = things.filter(thing => thing.isRunning && thing.top > old.bottom)
+  const level = column.filter(thing => !isTall(thing))
+  const { floor, foot, footer } = floorOf(level, running, paragraph, page)
+  const isBelow = ({ kind, top }: Thing) =>
     top >= old.bottom - (kind === 'text' ? LINE_SLACK : EDGE_SLACK) * size
-  const below = solid.filter(thing => isBelow(thing) && !footer.has(thing))
-  const beside = matesOf(paragraph, solid, below)
+  const below = column.filter(thing => isBelow(thing) && !footer.has(thing))
+  const beside = matesOf(paragraph, column, below)
   const isPageFrame = (thing: Thing) => isTall(thing) && thing.bottom > floor - size
-  const edges = new Map<Thing, Thing>()
-  for (const thing of solid)
-    if (!isBelow(thing) && !beside.has(thing) && !isPageFrame(thing) && isAround(thing, paragraph))
-      edges.set({ ...thing, top: thing.bottom }, thing)
+  const around = column.filter(
+    thing =>
+      !isBelow(thing) && !beside.has(thing) && !isPageFrame(thing) && isAround(thing, paragraph)
+  )
+  const edges = new Map(around.map(thing => [{ ...thing, top: thing.bottom }, thing]))
   const bands = bandsOf([...below.filter(thing => !beside.has(thing)), ...edges.keys()])
   // Larger text beside it may reach down to where the next line begins, and leaves that no room.
   const ends = Array.from(beside, ({ bottom }) => bottom).filter(
     end => !bands[0] || end <= bands[0].top
   )
-  const [from, to] = [old.bottom, now.bottom].map(end => Math.max(end, ...ends))
+  const [from, to] = [old.bottom, now.bottom].map(end => Math.max(end, ...ends)) as [number, number]
   const gaps = [...bands, { top: floor }].map(({ top }, i) => top - (bands[i - 1]?.bottom ?? from))
-  const growth = to - from
-  if (!bands.length || Math.abs(growth) < STILL) return nothing
-  // What it has taken without moving anything it gives back in the same way.
-  const taken = { ...nothing, pushed: [...paragraph.pushed, { by: growth, end: 0, rest: 0 }] }
-  if (growth > 0 && now.bottom < (paragraph.cellEnd ?? 0)) return taken
-  // On a slide nothing may stand under it, but only further down at its side.
-  const [left, right] = [Math.min(old.left, now.left), Math.max(old.right, now.right)]
-  const isFree = !bands.some(band => band.things.some(one => one.left < right && one.right > left))
-  if (isFree && growth > 0) return taken
-  const lowest = Math.min(foot - STILL, page.bottom - UNPRINTED)
-  const layout = { bands, gaps, edges, foot }
-  const usual = isTight ? LEAST_REST * paragraph.lead : usualGap(solid, paragraph)
-  const steps =
-    growth < 0
-      ? stepsUp(paragraph, -growth, layout)
-      : isFull
-        ? stepsInAll(paragraph, growth, { ...layout, lowest })
-        : stepDown(paragraph, growth, { ...layout, lowest, usual })
-  if (!steps) return way < FULL ? makeRoom(paragraph, things, page, canStretch, FULL) : taken
-  if (isFree && !paragraph.pushed.some(({ end }) => end))
-    return { ...nothing, pushed: steps.pushed }
-  if (!steps.moves.length) return growth > 0 ? taken : { ...nothing, pushed: steps.pushed }
-  const cut = Math.min(from + Math.max(0, gaps[0]) / 2, bands[0].top - 0.001)
-  const room: Room = { moves: new Map(), stretches: new Map(), cut, pushed: steps.pushed }
-  for (const { by, count } of steps.moves)
-    for (const thing of bands.slice(0, count).flatMap(band => band.things)) {
+  const apart = inOtherColumns(paragraph, things)
+  return {
+    bands,
+    gaps,
+    usual: isTight ? LEAST_REST * lead : usualGap(column, paragraph),
+    edges,
+    from,
+    growth: to - from,
+    foot,
+    lowest: Math.min(foot - STILL, page.bottom - UNPRINTED),
+    marks: flow.filter(isMark),
+    neighbours: [...otherColumns, ...column].filter(
+      thing => !beside.has(thing) && !apart.has(thing)
+    )
+  }
+}
+
+/** What moves and what is stretched by these steps; undefined if a frame can't be. */
+function roomBy(
+  { moves: steps, pushed }: Steps,
+  { size }: Paragraph,
+  { bands, gaps, edges, marks, from }: Below,
+  canStretch: (thing: Thing, cut: number) => boolean
+): Room | undefined {
+  const shiftOf = (band: number) =>
+    steps.reduce((sum, { by, count }) => sum + (band < count ? by : 0), 0)
+  const moves = new Map<Thing, number>()
+  const stretches = new Map<Thing, number>()
+  for (const [i, { things }] of bands.entries()) {
+    const by = shiftOf(i)
+    if (!by) break
+    for (const thing of things) {
       const around = edges.get(thing)
-      const [target, key] = around ? [room.stretches, around] : [room.moves, thing]
-      target.set(key, (target.get(key) ?? 0) + by)
+      if (around) stretches.set(around, by)
+      else moves.set(thing, by)
     }
-  const last = Math.max(...steps.moves.map(({ count }) => count))
-  const end = bands[last - 1]?.bottom ?? from
-  for (const mark of flow) {
-    if (!isMark(mark)) continue
-    const middle = (mark.top + mark.bottom) / 2
-    if (middle <= cut || middle > end) continue
-    const under = bands.findIndex(({ bottom }) => bottom >= middle)
-    const by = steps.moves.reduce((sum, step) => sum + (under < step.count ? step.by : 0), 0)
-    if (by) room.moves.set(mark, by)
+  }
+  const middle = Math.min(from + Math.max(0, gaps[0]!) / 2, bands[0]!.top - 0.001)
+  for (const mark of marks) {
+    const at = (mark.top + mark.bottom) / 2
+    const band = bands.findIndex(({ bottom }) => bottom >= at)
+    if (at > middle && band >= 0 && shiftOf(band)) moves.set(mark, shiftOf(band))
   }
   // The round corners of a frame may begin beside the last line.
-  const stretched = [...room.stretches.keys()]
-  const whole = [cut, from, from - size].find(at => stretched.every(thing => canStretch(thing, at)))
-  room.cut = whole ?? cut
-  const isTorn =
+  const cut = [middle, from, from - size].find(at =>
+    [...stretches.keys()].every(thing => canStretch(thing, at))
+  )
+  return cut === undefined ? undefined : { moves, stretches, cut, pushed }
+}
+
+/** Whether something would be torn that belongs together. */
+function tears(room: Room, paragraph: Paragraph, things: Thing[], neighbours: Thing[]): boolean {
+  return (
     [...room.moves.keys()].some(({ isStuck }) => isStuck) ||
-    stretched.some(({ kind }) => kind !== 'path') ||
-    whole === undefined ||
+    [...room.stretches.keys()].some(({ kind }) => kind !== 'path') ||
     hitsOthers(room, things) ||
     tearsLine(room, things) ||
     tearsText(room, things) ||
     partsBoxes(room, things) ||
-    partsLines(
-      room,
-      [...apart, ...solid].filter(thing => !beside.has(thing) && !others.has(thing)),
-      paragraph
-    )
-  if (isTorn && way + 1 < FULL) return makeRoom(paragraph, things, page, canStretch, way + 1)
-  if (isTorn) return growth > 0 ? taken : nothing
-  return room
+    partsLines(room, neighbours, paragraph)
+  )
 }
 
 /** Whether a frame, a background or a rule goes on from beside the paragraph's lines to below them. */
@@ -237,25 +282,16 @@ const isLevel =
   ({ kind, top, bottom }: Thing) =>
     kind !== 'path' || bottom - top < 2 * lead
 
-interface Below {
-  bands: Band[]
-  /** Above each band, and below the last one. */
-  gaps: number[]
-  edges: Map<Thing, Thing>
-  /** The top of the footer, or else the page's lower edge. */
-  foot: number
-}
-
 interface Steps {
   /** How many of the bands move, and how far. */
   moves: { by: number; count: number }[]
   pushed: Push[]
 }
 
+/** Narrows the first gap that stays wide enough, or else the widest one. */
 function stepDown(
   { lead, size, pushed }: Paragraph,
-  by: number,
-  { bands, gaps, edges, foot, lowest, usual }: Below & { usual: number; lowest: number }
+  { bands, gaps, usual, edges, foot, lowest, growth: by }: Below
 ): Steps | undefined {
   const isEdge = (i: number) => !!bands[i]?.things.every(thing => edges.has(thing))
   const leastAt = (i: number) => (!bands[i] ? 0 : isEdge(i) ? LEAST_REST * size : usual)
@@ -279,8 +315,7 @@ function stepDown(
 /** Lets the widest gaps give what they can, and the one at the page's end what is left above its margin. */
 function stepsInAll(
   { lead, pushed }: Paragraph,
-  growth: number,
-  { bands, gaps, foot, lowest }: Below & { lowest: number }
+  { bands, gaps, foot, lowest, growth }: Below
 ): Steps | undefined {
   const free = gaps.map((gap, i) =>
     i < bands.length ? gap - LEAST_REST * lead : lowest - bands.at(-1)!.bottom
@@ -303,7 +338,8 @@ function stepsInAll(
 }
 
 /** What was pushed down comes back first; the rest follows a paragraph that is shorter than it was. */
-function stepsUp({ lead, pushed }: Paragraph, by: number, { bands, gaps, foot }: Below): Steps {
+function stepsUp({ lead, pushed }: Paragraph, { bands, gaps, foot, growth }: Below): Steps {
+  let by = -growth
   const left = [...pushed]
   const steps: Steps = { moves: [], pushed: left }
   const now = [...gaps]
@@ -369,54 +405,54 @@ function floorOf(
   running: Thing[],
   { old, now, lead, size, pushed }: Paragraph,
   page: Area
-): { floor: number; end: number; footer: Set<Thing> } {
+): { floor: number; foot: number; footer: Set<Thing> } {
   const bands = bandsOf(things.filter(isLevel(lead)))
   const lowest = Math.max(old.bottom, ...things.map(({ bottom }) => bottom))
   if (running.length) {
-    const top = Math.min(...running.map(thing => thing.top))
-    return { floor: Math.max(lowest, top - lead), end: top, footer: new Set() }
+    const foot = Math.min(...running.map(thing => thing.top))
+    return { floor: Math.max(lowest, foot - lead), foot, footer: new Set() }
   }
-  const height = page.bottom - page.top
   // What has made room before is no footer, however low it stands now.
-  const least = Math.max(old.bottom, (pushed.at(-1)?.end ?? 0) - STILL)
-  let first = bands.length
-  while (first > 0 && bands[first - 1].top > page.bottom - LOWEST_PART * height) {
-    first--
-    const gap = bands[first].top - (bands[first - 1]?.bottom ?? page.top)
-    if (gap > 0.8 * lead && first) {
-      const foot = bands.slice(first)
-      const found = foot.flatMap(band => band.things)
-      const texts = found.filter(({ kind }) => kind === 'text')
-      const words = texts
-        .sort((a, b) => a.baseline! - b.baseline! || a.left - b.left)
-        .map(({ text }) => text)
-        .join('')
-      const isInMargin = foot.at(-1)!.bottom > page.bottom - MARGIN_PART * height
-      const looksSo =
-        PAGE_NUMBER.test(words) ||
-        (isInMargin && /\p{N}|[|·•©]|https?:|www\./u.test(words)) ||
-        texts.every(text => text.size! < 0.92 * size)
-      const isLow = foot.at(-1)!.bottom - foot[0].top < 4 * lead
-      if (texts.length && looksSo && isLow && foot[0].top > least) {
-        const above = Math.max(old.bottom, bands[first - 1].bottom)
-        return {
-          floor: Math.max(above, foot[0].top - 0.8 * lead),
-          end: foot[0].top,
-          footer: new Set(found)
-        }
-      }
-    }
+  const least = Math.max(
+    old.bottom,
+    (pushed.at(-1)?.end ?? 0) - STILL,
+    page.bottom - LOWEST_PART * (page.bottom - page.top)
+  )
+  for (let first = bands.length - 1; first > 0 && bands[first]!.top > least; first--) {
+    const above = bands[first - 1]!.bottom
+    const foot = bands[first]!.top
+    if (foot - above <= 0.8 * lead || !isFooter(bands.slice(first), page, size, lead)) continue
+    const footer = new Set(bands.slice(first).flatMap(band => band.things))
+    return { floor: Math.max(old.bottom, above, foot - 0.8 * lead), foot, footer }
   }
   const side = Math.min(...things.map(({ left }) => left), now.left) - page.left
   const top = Math.min(...things.map(thing => thing.top), old.top) - page.top
   const margin = Math.min(Math.max(Math.min(side, top), 28), 72)
-  return { floor: Math.max(lowest, page.bottom - margin), end: page.bottom, footer: new Set() }
+  return { floor: Math.max(lowest, page.bottom - margin), foot: page.bottom, footer: new Set() }
 }
 
 /** Footers stand in this part of a page's height, and most of them in its margin. */
 const LOWEST_PART = 0.2
 const MARGIN_PART = 0.1
 const PAGE_NUMBER = /^[^\p{L}]*\p{N}[^\p{L}]*$|\bpage\s*\d/iu
+
+/** Whether the last bands of a page look like one. */
+function isFooter(bands: Band[], page: Area, size: number, lead: number): boolean {
+  const { bottom } = bands.at(-1)!
+  if (bottom - bands[0]!.top >= 4 * lead) return false
+  const texts = bands.flatMap(band => band.things).filter(({ kind }) => kind === 'text')
+  const words = texts
+    .sort((a, b) => a.baseline! - b.baseline! || a.left - b.left)
+    .map(({ text }) => text)
+    .join('')
+  const isInMargin = bottom > page.bottom - MARGIN_PART * (page.bottom - page.top)
+  return (
+    texts.length > 0 &&
+    (PAGE_NUMBER.test(words) ||
+      (isInMargin && /\p{N}|[|·•©]|https?:|www\./u.test(words)) ||
+      texts.every(text => text.size! < 0.92 * size))
+  )
+}
 
 /** Whether a text beside the paragraph would be torn between two of its lines. Rows may move apart. */
 function partsLines(
