@@ -61,17 +61,52 @@ interface Parting {
   starts: number[]
 }
 
-/** The lines in rows, from top to bottom. `levels`: the heights of the rules between them. */
-export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] = []): TextLine[][] {
+/** What each of a table's lines says about its rows. */
+interface Table {
+  size: number
+  pieces: Piece[][]
+  isBelowRule: boolean[]
+  /** It has something in the column that names the rows, or is a title between them. */
+  hasName: boolean[]
+  /** It has text that runs across several columns. */
+  isAcross: boolean[]
+  hasFigures: boolean
+}
+
+const middle = ({ y, h }: TextLine) => y + h / 2
+
+function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]): Table {
   const size = median(lines.map(line => line.size))!
   const pieces = piecesOf(lines.map(({ cells }) => slotsOf(cells, columns)))
-  const middle = ({ y, h }: TextLine) => y + h / 2
-  const isBelowRule = lines.map(
-    (line, i) =>
-      i > 0 &&
-      (line.slab !== lines[i - 1]!.slab ||
-        levels.some(y => y > middle(lines[i - 1]!) && y < middle(line)))
+  const isBelowRule = lines.map((line, i) => {
+    const above = lines[i - 1]
+    const isBetween = (y: number) => y > middle(above!) && y < middle(line)
+    return !!above && (line.slab !== above.slab || levels.some(isBetween))
+  })
+  const isRtl = readsFromRight(lines.map(({ text }) => text).join(''))
+  const names = isRtl ? columns.at(-1)! : columns[0]!
+  const all = unionRects(lines)
+  const inRows = new Set(
+    pieces.flatMap(row => (row.length > 1 ? row.map(({ column }) => column) : []))
   )
+  const isTitle = ({ x, w }: TextLine, [piece, other]: Piece[]) =>
+    !other && !inRows.has(piece!.column) && Math.abs(x + w / 2 - all.x - all.w / 2) < CENTRED
+  const isAcross = (cell: Stretch) =>
+    columns.filter(column => overlap(column, cell) > size / 2).length > 1
+  return {
+    size,
+    pieces,
+    isBelowRule,
+    hasName: lines.map((line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!)),
+    isAcross: lines.map(({ cells }) => cells.some(isAcross)),
+    hasFigures: pieces.some(line => line.some(({ isFigure }) => isFigure))
+  }
+}
+
+/** The lines in rows, from top to bottom. `levels`: the heights of the rules between them. */
+export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] = []): TextLine[][] {
+  const table = tableOf(lines, columns, levels)
+  const { size, pieces, isBelowRule, hasName, hasFigures } = table
   const first = isBelowRule.indexOf(true)
   const beginsRow = ({ length }: Piece[], i: number) =>
     i >= first && (2 * length > columns.length || length > pieces[i - 1]!.length)
@@ -79,33 +114,20 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
   const areRuled =
     first > 0 &&
     pieces.filter(beginsRow).length > 1 &&
-    pieces.every((own, i) => isBelowRule[i] || !beginsRow(own, i))
-  const steps = pieces.map((own, i) => stepAbove(own, pieces[i - 1]) / size)
-  const usual = usualOf(steps.slice(1))
-  let best: Parting = { cost: Number.POSITIVE_INFINITY, starts: [0] }
-  const isRtl = readsFromRight(lines.map(({ text }) => text).join(''))
-  const names = isRtl ? columns.at(-1)! : columns[0]!
-  const all = unionRects(lines)
-  const inRows = new Set(pieces.flatMap(own => (own.length > 1 ? own.map(one => one.column) : [])))
-  const isTitle = ({ x, w }: TextLine, [piece, other]: Piece[]) =>
-    !other && !inRows.has(piece!.column) && Math.abs(x + w / 2 - all.x - all.w / 2) < CENTRED
-  const hasName = lines.map((line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!))
-  const isAcross = lines.map(({ cells }) =>
-    cells.some(cell => columns.filter(column => overlap(column, cell) > size / 2).length > 1)
-  )
-  const last = pieces.findLastIndex(own => own.length > 1)
+    pieces.every((line, i) => isBelowRule[i] || !beginsRow(line, i))
+  const goesOn = (i: number) =>
+    areRuled && i > first && !isBelowRule[i] && levels.some(y => y > middle(lines[i]!))
+  const last = pieces.findLastIndex(line => line.length > 1)
   const headings = pieces.filter(
-    (own, i) => i && i < last && hasName[i] && own.length === 1 && !leads(pieces, i)
+    (line, i) => i && i < last && hasName[i] && line.length === 1 && !leads(pieces, i)
   )
-  const hasFigures = pieces.some(own => own.some(({ isFigure }) => isFigure))
-  const ways = rowCosts(pieces, { isBelowRule, hasName, isAcross }, hasFigures, size)
-  for (const step of usual) {
-    const goesOn = (i: number) =>
-      i > first && !isBelowRule[i] && levels.some(y => y > middle(lines[i]!))
-    const ruleCost = (i: number) => (areRuled && goesOn(i) ? PROOF : 0)
-    const before = steps.map((own, i) => (i ? stepCost(own, step) + ruleCost(i) : 0))
+  const ways = rowCosts(table)
+  const steps = pieces.map((line, i) => stepAbove(line, pieces[i - 1]) / size)
+  let best: Parting = { cost: Number.POSITIVE_INFINITY, starts: [0] }
+  for (const usual of usualOf(steps.slice(1))) {
+    const before = steps.map((step, i) => (i ? stepCost(step, usual) + (goesOn(i) ? PROOF : 0) : 0))
     // The lines of a row are no further apart than rows are.
-    const within = steps.map(own => (own > step + ALIKE ? SIGN : 0))
+    const within = steps.map(step => (step > usual + ALIKE ? SIGN : 0))
     for (const parting of [
       singly(ways[0]!, before, hasFigures ? headings.length : 0),
       ...ways.map(costs => cheapest(costs, before, within))
@@ -171,65 +193,87 @@ function bookingsAmong(pieces: Piece[][], hasName: boolean[]): boolean[] {
   return pieces.map((_, i) => areBookings && starts.includes(i))
 }
 
+/** A row that takes one line after another. */
+interface Row {
+  from: number
+  cells: Map<number, Ends>
+  /** What speaks against these lines as one row, wherever their cells are level. */
+  cost: number
+  hasFigure: boolean
+  isNamed: boolean
+}
+
 /** For each way to level the cells: by its first line and its number of further ones, what speaks against a row. */
-function rowCosts(
-  pieces: Piece[][],
-  { isBelowRule, hasName, isAcross }: Record<'isBelowRule' | 'hasName' | 'isAcross', boolean[]>,
-  hasFigures: boolean,
-  size: number
-): number[][][] {
-  const areNames = !pieces[0]!.some(({ isFigure }) => isFigure)
+function rowCosts(table: Table): number[][][] {
+  const { pieces, isBelowRule, hasName, size } = table
   const isOpen = bookingsAmong(pieces, hasName)
   const levels = isOpen.includes(true) ? LEVELS : LEVELS.slice(0, -1)
+  // The columns' names have no figures, and may be level otherwise.
+  const hasHead = !pieces[0]!.some(({ isFigure }) => isFigure)
   const costs = levels.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
-    const cells = new Map<number, Ends>()
-    let [cost, hasFigure, isNamed] = [0, false, false]
-    for (let to = from; to < pieces.length && cost < MOST; to++) {
+    const row: Row = { from, cells: new Map(), cost: 0, hasFigure: false, isNamed: false }
+    const isHead = !from && hasHead
+    for (let to = from; to < pieces.length && row.cost < MOST; to++) {
       if (to > from && isBelowRule[to]) break
-      const own = pieces[to]!
-      const rests = own.filter(({ column }) => cells.has(column))
-      // Where each cell has another line, that is rather a row.
-      const isFull = rests.length > 1 && rests.length === own.length && own.length === cells.size
-      if (isFull && !rests.every(({ together }) => together)) cost += PROOF
-      if (beginsEntry(rests)) cost += HINT
-      if (to > from) cost += FURTHER
-      // Text that runs across several columns is no part of a cell.
-      const isText = isAcross[from] || isAcross[to]
-      if (to > from && isText && pieces[from]!.length + own.length > 2) cost += PROOF
-      // Behind the next number of the rows, "nd" is no unit of the figure above.
-      const isNew = own[0]!.isFigure && own[0]!.apart >= PROOF
-      for (const { column, base, apart, together, isFigure } of own) {
-        const cell = cells.get(column)
-        cost += cell ? apart : isNew ? 0 : together
-        if (cell) cell.last = base
-        else cells.set(column, { first: base, last: base })
-        hasFigure ||= isFigure
-      }
-      // Rows rather begin where their names do.
-      if (!isNamed && hasName[to] && to > from) cost += HINT / 2
-      isNamed ||= hasName[to]!
-      // Below all rows, a figure without a name is a total.
-      const isTotal = hasFigure && from === pieces.length - 1 && !isOpen[from - 1]
-      const isLone = cells.size === 1 && !hasName[from] && !isTotal
-      const isHeading = cells.size === 1 && !isLone
-      // The columns' names have no figures, and may be level otherwise.
-      const isHead = !from && areNames
-      const isUnsure = isHeading && hasFigures && !hasFigure && (to > from || !leads(pieces, from))
-      const shape = isHead ? 0 : isLone ? PROOF : isOpen[to] ? SIGN : isUnsure ? HINT : 0
-      const bounds = [...cells.values()]
-      const row = {
-        first: Math.min(...bounds.map(cell => cell.first)),
-        last: Math.max(...bounds.map(cell => cell.last))
+      addLine(row, to, table)
+      const shape = isHead ? 0 : shapeCost(row, to, table, isOpen)
+      const cells = [...row.cells.values()]
+      const ends = {
+        first: Math.min(...cells.map(cell => cell.first)),
+        last: Math.max(...cells.map(cell => cell.last))
       }
       for (const [way, offBy] of levels.entries()) {
-        const off = Math.max(...bounds.map(cell => offBy(cell, row)))
-        const isOff = off > OTHERWISE * size ? 1 : 0
-        costs[way]![from]!.push(cost + shape + (isHead ? 0 : SIGN * isOff))
+        const isOff = !isHead && cells.some(cell => offBy(cell, ends) > OTHERWISE * size)
+        costs[way]![from]!.push(row.cost + shape + (isOff ? SIGN : 0))
       }
     }
   }
   return costs
+}
+
+function addLine(row: Row, at: number, { pieces, hasName, isAcross }: Table): void {
+  const { from, cells } = row
+  const line = pieces[at]!
+  if (at > from) {
+    const rests = line.filter(({ column }) => cells.has(column))
+    // Where each cell has another line, that is rather a row.
+    const isFull = rests.length > 1 && rests.length === line.length && line.length === cells.size
+    if (isFull && !rests.every(({ together }) => together)) row.cost += PROOF
+    if (beginsEntry(rests)) row.cost += HINT
+    row.cost += FURTHER
+    // Text that runs across several columns is no part of a cell.
+    const isText = isAcross[from] || isAcross[at]
+    if (isText && pieces[from]!.length + line.length > 2) row.cost += PROOF
+  }
+  // Behind the next number of the rows, "nd" is no unit of the figure above.
+  const isNew = line[0]!.isFigure && line[0]!.apart >= PROOF
+  for (const { column, base, apart, together, isFigure } of line) {
+    const cell = cells.get(column)
+    row.cost += cell ? apart : isNew ? 0 : together
+    if (cell) cell.last = base
+    else cells.set(column, { first: base, last: base })
+    row.hasFigure ||= isFigure
+  }
+  // Rows rather begin where their names do.
+  if (at > from && hasName[at] && !row.isNamed) row.cost += HINT / 2
+  row.isNamed ||= hasName[at]!
+}
+
+/** What speaks against a row with these cells that ends here. */
+function shapeCost(
+  { from, cells, hasFigure }: Row,
+  to: number,
+  { pieces, hasName, hasFigures }: Table,
+  isOpen: boolean[]
+): number {
+  const isSingle = cells.size === 1
+  // Below all rows, a figure without a name is a total.
+  const isTotal = hasFigure && from === pieces.length - 1 && !isOpen[from - 1]
+  if (isSingle && !hasName[from] && !isTotal) return PROOF
+  if (isOpen[to]) return SIGN
+  const isHeading = to === from && leads(pieces, from)
+  return isSingle && hasFigures && !hasFigure && !isHeading ? HINT : 0
 }
 
 /** Each line as a row. A table that has headings may have any number of them. */
