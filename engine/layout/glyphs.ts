@@ -11,9 +11,10 @@ import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
+import type { Bounds } from '../polygons'
 import { charBox } from '../reading/char-boxes'
 import { isOwnMark } from '../reading/raised-marks'
-import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
+import { LINE_END_HYPHEN, readingOrder, type TextChar } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 import { AXIS, highSignsOf, mayBeHigh } from './formulas'
 
@@ -38,6 +39,8 @@ export interface Glyph {
   /** Where the ink of a formula's sign begins and ends, which may be higher than its line. */
   ink?: { top: number; bottom: number }
 }
+
+type Place = Pick<Glyph, 'x' | 'w' | 'base'>
 
 /** Lines of a crooked scan still count as level. */
 const SKEW_DEGREES = 6
@@ -66,7 +69,7 @@ function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
 
 /**
  * `unseen`: the indices of characters to leave out. `shownRot`: the page's own rotation where `geo` has another one;
- * its characters are counted as they show. Numbers are read one by one: pages have thousands.
+ * its characters are counted as they show.
  */
 export function readGlyphs(
   engine: PdfEngine,
@@ -76,124 +79,165 @@ export function readGlyphs(
   tags: ReadonlyMap<number, TextTag> = new Map(),
   shownRot = geo.rot
 ): Glyph[] {
-  const { m, mem } = engine
   const textPage = page.getTextPage()
   const order = readingOrder(engine, page, shownRot)
-  const count = order?.length ?? (textPage ? m.FPDFText_CountChars(textPage) : 0)
-  const glyphs: Glyph[] = []
-  const { ox, oy } = geo
-  const [right, top] = geo.rot % 2 ? [ox + geo.h, oy + geo.w] : [ox + geo.w, oy + geo.h]
-  let direction: number | undefined
-  let [a, b, c, d, e, f] = [0, 0, 0, 0, 0, 0]
-  mem.with(32, ptr => {
-    const settingOf = settingReader(engine, textPage, geo, ptr)
-    let space: Glyph['space'] = null
-    let typed = false
-    const inkOf = (index: number) => {
-      const ink = charBox(engine, textPage, index)
-      if (!ink || ink.isCell) return undefined
-      const ends = [b * ink.left + d * ink.bottom, b * ink.right + d * ink.top]
-      return { top: Math.min(...ends) + f, bottom: Math.max(...ends) + f }
-    }
-    const riseOf = (index: number, base: number) => () =>
-      base - (inkOf(index)?.bottom ?? Number.NaN)
-    const heightOf = (index: number) => {
-      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [left, top, right, bottom] = [0, 1, 2, 3].map(at => mem.f32(ptr, at))
-      return Math.abs(b * (right - left)) + Math.abs(d * (top - bottom))
-    }
-    for (let i = 0; i < count; i++) {
-      const index = order ? order[i].index : i
-      const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
-      const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
-      const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
-      const isBlank = !isHyphen && (isControl || SPACES.includes(code))
-      const isMade = isBlank && m.FPDFText_IsGenerated(textPage, index) === 1
-      const isBracket = isBlank && code <= 32 && !isMade && settingOf(index)?.highSigns === 'all'
-      if (isBlank && !isBracket) {
-        const isOwn =
-          !isControl && (!order || SPACES.includes(m.FPDFText_GetUnicode(textPage, index)))
-        typed ||= isOwn && !isMade
-        const last = glyphs.at(-1)
-        if (last?.look.invisible && !order && isOwn && settingOf(index)?.look === last.look) {
-          m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-          last.trailing = Math.abs(a * (mem.f32(ptr, 2) - mem.f32(ptr)))
-        }
-        const isReal = typed && !order
-        if (order?.[i].endsCell) space = 'cell'
-        else if (code === TAB) space = 'tab'
-        else if (!space || space === 'guessed') space = isReal ? 'real' : 'guessed'
-        continue
-      }
-      const setting = unseen.has(index) ? null : settingOf(index)
-      if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
-      const { look, angle, object, highSigns } = setting
-      const { size } = look
-      const span = order?.[i].span
-      const px = span ? span.origin[0] : mem.f64(ptr)
-      const py = span ? span.origin[1] : mem.f64(ptr, 1)
-      // Text beside the crop box is no part of the page.
-      if (px < ox - size || px > right + size || py < oy - size || py > top + size) continue
-      if (angle !== direction) [a, b, c, d, e, f] = baselineMatrix(geo, (direction = angle))
-      const base = b * px + d * py + f
-      let x = a * px + c * py + e
-      let w = 0
-      if (span && span === order[i - 1]?.span) {
-        // The first character of an ActualText stands for its whole place.
-        const before = glyphs.at(-1)
-        if (before) x = before.x + before.w
-      } else {
-        if (span)
-          mem.setF32(ptr, [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom])
-        else m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-        const one = a * mem.f32(ptr) + c * mem.f32(ptr, 1)
-        const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
-        w = Math.max(0, Math.max(one, other) + e - x)
-      }
-      const last = glyphs.at(-1)
-      const isRaised =
-        !!last &&
-        !space &&
-        code >= 0x30 &&
-        code <= 0x39 &&
-        isOwnMark(
-          { w, rise: riseOf(index, base), height: () => heightOf(index) },
-          {
-            text: last.text,
-            w: last.w,
-            rise: riseOf(order ? order[last.at].index : last.at, base)
-          }
-        )
-      const tag = tags.get(object)
-      const text = isBracket ? BRACKETS[code % 2]! : textOf(code)
-      const hasInk = highSigns === 'all' || (highSigns === 'some' && mayBeHigh(text))
-      const sign = hasInk ? inkOf(index) : undefined
-      const isOwn = sign && (highSigns === 'all' || isHigh(sign, base, size))
-      const ink = isOwn ? sign : undefined
-      const glyph: Glyph = {
-        text: isHyphen ? '-' : isRaised ? asSuperscript(text) : text,
-        x,
-        w,
-        // TeX hangs its high signs from the line.
-        base: ink ? (ink.top + ink.bottom) / 2 + AXIS * size : base,
-        angle,
-        look,
-        tag,
-        at: i,
-        space,
-        typed,
-        // Glyphs of one shape are read several times as fast.
-        ink
-      }
-      glyphs.push(glyph)
-      space = null
-      typed = false
-    }
+  const count = order?.length ?? (textPage ? engine.m.FPDFText_CountChars(textPage) : 0)
+  const glyphs = engine.mem.with(32, ptr => {
+    const reader = new GlyphReader(engine, textPage, geo, order, ptr)
+    for (let i = 0; i < count; i++) reader.read(i, unseen, tags)
+    return reader.glyphs
   })
   mendSizes(glyphs)
   markFixedPitch(glyphs)
   markVertical(glyphs)
   return glyphs
+}
+
+/** Reads one character after another. Numbers are read one by one, too: pages have thousands. */
+class GlyphReader {
+  readonly glyphs: Glyph[] = []
+  private readonly settingOf: (index: number) => Setting | null
+  private readonly cropBox: Bounds
+  /** From user space to the baseline of the last glyph, and the direction of that. */
+  private toBaseline: Matrix = [0, 0, 0, 0, 0, 0]
+  private angle: number | undefined
+  /** What stands before the next glyph. */
+  private space: Glyph['space'] = null
+  private typed = false
+
+  constructor(
+    private readonly engine: PdfEngine,
+    private readonly textPage: number,
+    private readonly geo: PageGeometry,
+    private readonly order: TextChar[] | null,
+    private readonly ptr: number
+  ) {
+    this.settingOf = settingReader(engine, textPage, geo, ptr)
+    const { ox: left, oy: bottom, w, h, rot } = geo
+    const [width, height] = rot % 2 ? [h, w] : [w, h]
+    this.cropBox = { left, bottom, right: left + width, top: bottom + height }
+  }
+
+  read(i: number, unseen: ReadonlySet<number>, tags: ReadonlyMap<number, TextTag>): void {
+    const { m } = this.engine
+    const char = this.order?.[i]
+    const index = char ? char.index : i
+    const code = char ? char.text.codePointAt(0)! : m.FPDFText_GetUnicode(this.textPage, index)
+    const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(this.textPage, index) === 1
+    const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
+    const isBlank = !isHyphen && (isControl || SPACES.includes(code))
+    const isMade = isBlank && m.FPDFText_IsGenerated(this.textPage, index) === 1
+    const isBracket = isBlank && code <= 32 && !isMade && this.settingOf(index)?.highSigns === 'all'
+    if (isBlank && !isBracket) {
+      this.noteBlank(index, code, isMade, char)
+      return
+    }
+    const setting = unseen.has(index) ? null : this.settingOf(index)
+    const place = setting && this.placeOf(i, index, setting)
+    if (!place) return
+    const { angle, look, object } = setting
+    const { x, w, base } = place
+    const text = isBracket ? BRACKETS[code % 2] : textOf(code)
+    const isRaised = code >= 0x30 && code <= 0x39 && this.isRaised(index, place)
+    const ink = this.highInk(index, text, base, setting)
+    this.glyphs.push({
+      text: isHyphen ? '-' : isRaised ? asSuperscript(text) : text,
+      x,
+      w,
+      // TeX hangs its high signs from the line.
+      base: ink ? (ink.top + ink.bottom) / 2 + AXIS * look.size : base,
+      angle,
+      look,
+      tag: tags.get(object),
+      at: i,
+      space: this.space,
+      typed: this.typed,
+      // Glyphs of one shape are read several times as fast.
+      ink
+    })
+    this.space = null
+    this.typed = false
+  }
+
+  private noteBlank(index: number, code: number, isMade: boolean, char?: TextChar): void {
+    const { m, mem } = this.engine
+    const isOwn =
+      SPACES.includes(code) &&
+      (!char || SPACES.includes(m.FPDFText_GetUnicode(this.textPage, index)))
+    this.typed ||= isOwn && !isMade
+    const last = this.glyphs.at(-1)
+    if (last?.look.invisible && !char && isOwn && this.settingOf(index)?.look === last.look) {
+      m.FPDFText_GetLooseCharBox(this.textPage, index, this.ptr)
+      last.trailing = Math.abs(this.toBaseline[0] * (mem.f32(this.ptr, 2) - mem.f32(this.ptr)))
+    }
+    if (char?.endsCell) this.space = 'cell'
+    else if (code === TAB) this.space = 'tab'
+    else if (!this.space || this.space === 'guessed')
+      this.space = this.typed && !char ? 'real' : 'guessed'
+  }
+
+  /** Null beside the crop box: text there is no part of the page. */
+  private placeOf(i: number, index: number, { angle, look }: Setting): Place | null {
+    const { textPage, ptr } = this
+    const { m, mem } = this.engine
+    if (!m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) return null
+    const span = this.order?.[i].span
+    const px = span ? span.origin[0] : mem.f64(ptr)
+    const py = span ? span.origin[1] : mem.f64(ptr, 1)
+    const { size } = look
+    const { left, bottom, right, top } = this.cropBox
+    if (px < left - size || px > right + size || py < bottom - size || py > top + size) return null
+    if (angle !== this.angle) this.toBaseline = baselineMatrix(this.geo, (this.angle = angle))
+    const [a, b, c, d, e, f] = this.toBaseline
+    const x = a * px + c * py + e
+    const base = b * px + d * py + f
+    if (span && span === this.order?.[i - 1]?.span) {
+      // The first character of an ActualText stands for its whole place.
+      const before = this.glyphs.at(-1)
+      return { x: before ? before.x + before.w : x, w: 0, base }
+    }
+    if (span) mem.setF32(ptr, [span.cell.left, span.cell.top, span.cell.right, span.cell.bottom])
+    else m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+    const start = a * mem.f32(ptr) + c * mem.f32(ptr, 1)
+    const end = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
+    return { x, w: Math.max(0, Math.max(start, end) + e - x), base }
+  }
+
+  /** Whether a digit is raised by its font alone. */
+  private isRaised(index: number, { w, base }: Place): boolean {
+    const last = this.glyphs.at(-1)
+    if (!last || this.space) return false
+    const riseOf = (index: number) => () => base - (this.inkOf(index)?.bottom ?? Number.NaN)
+    const before = this.order ? this.order[last.at].index : last.at
+    return isOwnMark(
+      { w, rise: riseOf(index), height: () => this.heightOf(index) },
+      { text: last.text, w: last.w, rise: riseOf(before) }
+    )
+  }
+
+  /** The ink of a sign that may be higher than its line. */
+  private highInk(index: number, text: string, base: number, { highSigns, look }: Setting) {
+    const isHighFont = highSigns === 'all'
+    if (!isHighFont && (highSigns === 'none' || !mayBeHigh(text))) return undefined
+    const ink = this.inkOf(index)
+    return ink && (isHighFont || isHigh(ink, base, look.size)) ? ink : undefined
+  }
+
+  private inkOf(index: number): Glyph['ink'] {
+    const ink = charBox(this.engine, this.textPage, index)
+    if (!ink || ink.isCell) return undefined
+    const [, b, , d, , f] = this.toBaseline
+    const ends = [b * ink.left + d * ink.bottom, b * ink.right + d * ink.top]
+    return { top: Math.min(...ends) + f, bottom: Math.max(...ends) + f }
+  }
+
+  private heightOf(index: number): number {
+    const { m, mem } = this.engine
+    m.FPDFText_GetLooseCharBox(this.textPage, index, this.ptr)
+    const [left, top, right, bottom] = [0, 1, 2, 3].map(at => mem.f32(this.ptr, at))
+    const [, b, , d] = this.toBaseline
+    return Math.abs(b * (right - left)) + Math.abs(d * (top - bottom))
+  }
 }
 
 /** In ems: signs that are higher than this, or centred so much beside the middle of a line, are no letters. */
