@@ -56,7 +56,7 @@ const [NEAR, FAR]: [Reach, Reach] = [
 
 /** Those of some columns or cells that stand above or below a cell. */
 export const inLine = <One extends Stretch>(cell: Stretch, among: One[]) =>
-  among.filter(one => overlap(one, cell) > 0)
+  among.filter(other => overlap(other, cell) > 0)
 
 const isWithin = ({ room }: Reach, above: TextLine, line: TextLine) =>
   line.y - bottomOf(above) < room * line.size
@@ -349,7 +349,7 @@ function areEven(lines: TextLine[]): boolean {
     const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
     return gaps.length > 1 ? (Math.max(...gaps) - Math.min(...gaps)) / size : []
   })
-  return 2 * differences.length > lines.length && differences.every(one => one < EVEN)
+  return 2 * differences.length > lines.length && differences.every(difference => difference < EVEN)
 }
 
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */

@@ -33,9 +33,9 @@ export function barredTables(
       !!line && !hasCells(line) && line.w > WIDEST_CELL * w && hasSentence(line.text)
     const ends = (line: TextLine, i: number) =>
       !hasCells(line) && endsSentence(line.text) && (isWide(line) || isWide(slab[i - 1]))
-    const runsPast = (one: Phrase) =>
-      isBetween(one, above!, below!) &&
-      [x, x + w].some(end => one.x < end - one.size && rightOf(one) > end + one.size)
+    const runsPast = (phrase: Phrase) =>
+      isBetween(phrase, above!, below!) &&
+      [x, x + w].some(end => phrase.x < end - phrase.size && rightOf(phrase) > end + phrase.size)
     const isProse = ({ cells }: TextLine) =>
       cells.filter(({ text }) => hasSentence(text)).length > 1
     return (
@@ -56,9 +56,9 @@ export function barredTables(
       slabs.findIndex(slab => slab.some(isRow)),
       slabs.findLastIndex(slab => slab.some(isRow))
     ]
-    const own = slabs.slice(Math.max(0, from), to + 1)
-    if (own.length < 2 || goBeyond(own.flat(), level)) continue
-    for (const [i, slab] of own.entries())
+    const rows = slabs.slice(Math.max(0, from), to + 1)
+    if (rows.length < 2 || goBeyond(rows.flat(), level)) continue
+    for (const [i, slab] of rows.entries())
       for (const line of slab) if (!isTitle(line, slab, lines)) line.slab = i
   }
   return tablesWithRows(source, lines, jump)
@@ -81,7 +81,7 @@ function isTitle(line: TextLine, slab: TextLine[], lines: TextLine[]): boolean {
   const at = lines.indexOf(line)
   const isNear = (above?: TextLine, next?: TextLine) =>
     !!above && !!next && next.y - bottomOf(above) < TIGHT * line.size
-  const isAtLeft = slab.every(one => one.x > line.x - line.size)
+  const isAtLeft = slab.every(other => other.x > line.x - line.size)
   const isApart = !isNear(lines[at - 1], line) && !isNear(line, lines[at + 1])
   return !hasCells(line) && isAtLeft && isApart
 }
@@ -94,13 +94,13 @@ export function goBeyond(lines: TextLine[], phrases: Phrase[]): boolean {
   const taken = new Set(lines.flatMap(line => line.phrases.map(({ words }) => words[0])))
   const others = phrases.filter(({ words }) => !taken.has(words[0]))
   const beside = lines.map(line =>
-    others.filter(one => Math.abs(one.base - line.base) < 0.1 * line.size)
+    others.filter(phrase => Math.abs(phrase.base - line.base) < 0.1 * line.size)
   )
-  const touches = (one: Phrase, line: TextLine) =>
-    Math.max(one.x - rightOf(line), line.x - rightOf(one)) < line.size
+  const touches = (phrase: Phrase, line: TextLine) =>
+    Math.max(phrase.x - rightOf(line), line.x - rightOf(phrase)) < line.size
   const isName = ({ words }: Phrase) => areFigures(lines) || !hasSentence(textOfWords(words))
   return (
-    beside.some((level, i) => level.some(one => touches(one, lines[i]!))) ||
+    beside.some((level, i) => level.some(phrase => touches(phrase, lines[i]!))) ||
     2 * beside.filter(level => level.some(isName)).length > lines.length
   )
 }

@@ -12,7 +12,7 @@ export function hasAxis(rules: Rect[], phrases: Phrase[]): boolean {
       return w > size && gap > 0 && gap < size && Math.abs(y - base + size / 4) < size / 2
     })
   const figures = phrases
-    .filter(one => /^-?\d+$/.test(one.words[0]!.text) && isMarked(one))
+    .filter(phrase => /^-?\d+$/.test(phrase.words[0]!.text) && isMarked(phrase))
     .sort((a, b) => a.base - b.base)
     .map(({ words }) => Number(words[0]!.text))
   const steps = figures.slice(1).map((figure, i) => figure - figures[i]!)

@@ -122,16 +122,16 @@ function isBorder(gap: Gap, gaps: Gap[], table: Line[], size: number): boolean {
     return next > 0 && words[next].x >= place ? [[words[next - 1], words[next]]] : []
   })
   // "Length (mm)" ends above its figures, whose gap has a wider one above it, too.
-  const wider = gaps.filter(one => widthOf(one) > widthOf(gap)).map(middleOf)
+  const wider = gaps.filter(other => widthOf(other) > widthOf(gap)).map(middleOf)
   const isWithin = ([last, next]: Gap) =>
     /^\d/.test(next.text) &&
     !/\d/.test(gap[1].text) &&
     wider.some(at => at > rightOf(last) && at < next.x)
   return EDGES.some(edgeOf => {
     const isAlike = (row: Gap) => Math.abs(edgeOf(row) - edgeOf(gap)) < ALIGNED * size
-    const own = rows.filter(row => isAlike(row) && !isWithin(row))
-    if (own.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false
-    const vary = (place: (row: Gap) => number) => spread(own.map(place)) > VARIES * size
+    const alike = rows.filter(row => isAlike(row) && !isWithin(row))
+    if (alike.length < Math.max(LEAST_ROWS, MOST * rows.length)) return false
+    const vary = (place: (row: Gap) => number) => spread(alike.map(place)) > VARIES * size
     return (
       /\d/.test(gap[0].text + gap[1].text) ||
       vary(widthOf) ||

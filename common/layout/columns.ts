@@ -64,12 +64,12 @@ function listColumns<Box extends Rect>({ phrases, boxes }: Region<Box>, page: Pa
     const slotOf = ({ x, w }: Rect | Word) => middles.filter(middle => x + w / 2 > middle).length
     const isAbove = ({ y, h }: Rect) => y + h / 2 < top
     const isWithin = ({ y, h }: Rect) => y + h / 2 > top && y + h / 2 < bottom
-    const own = rest.phrases
+    const listed = rest.phrases
       .filter(isWithin)
       .flatMap(phrase =>
         Array.from(groupBy(phrase.words, slotOf).values(), words => withWords(phrase, words))
       )
-    const columns = groupBy(own, slotOf)
+    const columns = groupBy(listed, slotOf)
     const areLists = Array.from(columns.values(), linesOf).every(lines => contentsAmong(lines).size)
     if (!areLists || rest.boxes.some(isWithin)) continue
     const part = (isOwn: (item: Rect) => boolean) => ({
@@ -113,7 +113,8 @@ function textColumns<Box extends Rect>(whole: Region<Box>, page: Page): Region<B
   // Those that are candidates in several ways differ in parts of a point.
   for (const gutters of [...candidates, ...candidates.flat().map(gutter => [gutter])])
     ways.set(gutters.flat().map(Math.round).join(), gutters)
-  const rtl = ways.size > 0 && readsFromRight(phrases.map(one => textOfWords(one.words)).join(''))
+  const rtl =
+    ways.size > 0 && readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
   const items = [...phrases, ...boxes].sort((a, b) => a.y - b.y || a.x - b.x)
   let best: Band<Box>[] = []
   let most = page.bands ? LEAST_GAIN * FOR_EACH_GUTTER : 0
@@ -252,7 +253,7 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
   let best = [band]
   let most = 1.1 * Math.abs(band.weight) + LEAST_GAIN
   for (const { y, gap } of cuts.slice(0, MOST_CUTS)) {
-    const part = (isOwn: (one: Rect) => boolean) =>
+    const part = (isOwn: (item: Rect) => boolean) =>
       bandOf(
         items.filter(isOwn),
         band.columns.map(column => ({
@@ -261,7 +262,7 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
           lines: column.lines.filter(isOwn)
         }))
       )
-    const parts = [part(one => one.y < y), part(one => one.y >= y)]
+    const parts = [part(item => item.y < y), part(item => item.y >= y)]
     const [rows, columns] = parts.toSorted((a, b) => a.weight - b.weight) as [Band<Box>, Band<Box>]
     // What stands right above rows are the names of their columns.
     const isCut = parts[0].columns.some(({ lines }, i) => {
@@ -392,7 +393,7 @@ function endsShort(columns: Column[]): boolean {
   const orders = columns.map(({ lines }) => phrasesIn(lines).map(({ words: [{ order }] }) => order))
   const last = orders.pop()!
   const from = Math.min(...last)
-  return orders.every(own => own.length >= 2 * last.length && Math.max(...own) < from)
+  return orders.every(order => order.length >= 2 * last.length && Math.max(...order) < from)
 }
 
 /** How much speaks for columns of text, and for those of a table if it is less than 0. */
@@ -415,9 +416,9 @@ function weightOf(columns: Column[]): number {
   })
   // and begin at other heights than those beside them.
   const starts = texts.map(startsOf)
-  const rows = starts.flatMap((own, i) => starts.slice(i + 1).map(others => rowsAmong(own, others)))
+  const rows = starts.flatMap((a, i) => starts.slice(i + 1).map(b => rowsAmong(a, b)))
   const cells = texts.map(cellsAmong)
-  const centred = cells.flatMap(own => cells.map(others => centredAmong(own, others)))
+  const centred = cells.flatMap(a => cells.map(b => centredAmong(a, b)))
   const crowd = (a: number, b: number) => besideOneText(starts[a], texts[b], starts[b])
   const crowds = texts.slice(1).map((_, i) => Math.max(crowd(i + 1, i), crowd(i, i + 1)))
   const counts = texts.map(({ length }) => length)
@@ -458,18 +459,18 @@ const haveSameNames = ([first, ...others]: TextLine[][]) =>
  * The share of some starts that stand beside a text in whose sentences another one has begun before: no row has several.
  * `begun`: the starts among the lines of that text.
  */
-function besideOneText(own: TextLine[], others: TextLine[], begun: TextLine[]): number {
+function besideOneText(beside: TextLine[], others: TextLine[], begun: TextLine[]): number {
   const isText = (line: TextLine) => line.cells.length === 1 && isLong(line)
   if (2 * others.filter(isText).length < others.length) return 0
   const right = Math.max(...others.map(rightOf))
   // A cell ends before its column does, whatever the next one begins with.
   const hasEnded = (line: TextLine, i: number) => i > 0 && fitsAfter(others[i - 1], line, right)
   const starts = new Set([...begun, ...others.filter(hasEnded)])
-  const texts = own.map(({ base }) => {
+  const texts = beside.map(({ base }) => {
     const at = others.findIndex(other => other.base > base)
     return at < 0 || starts.has(others[at])
       ? undefined
-      : others.findLast((one, i) => i < at && starts.has(one))
+      : others.findLast((line, i) => i < at && starts.has(line))
   })
   return texts.filter((text, i) => text && text === texts[i - 1]).length / texts.length
 }
@@ -487,11 +488,11 @@ function cellsAmong(lines: TextLine[]): Phrase[][] {
 }
 
 /** The share of the cells of several lines beside whose middle shorter ones have theirs. One may by chance. */
-function centredAmong(own: Phrase[][], others: Phrase[][]): number {
+function centredAmong(cells: Phrase[][], others: Phrase[][]): number {
   const middleAt = (cell: Phrase[]) => middleOf([cell[0].base, cell.at(-1)!.base])
-  const isCentred = (cell: Phrase[]) => (one: Phrase[]) =>
-    one.length < cell.length && Math.abs(middleAt(one) - middleAt(cell)) < LEVEL * cell[0].size
-  const long = own.filter(({ length }) => length > 1)
+  const isCentred = (cell: Phrase[]) => (few: Phrase[]) =>
+    few.length < cell.length && Math.abs(middleAt(few) - middleAt(cell)) < LEVEL * cell[0].size
+  const long = cells.filter(({ length }) => length > 1)
   const centred = long.filter(cell => others.some(isCentred(cell)))
   return Math.max(0, centred.length - 1) / Math.max(1, long.length - 1)
 }
@@ -499,7 +500,7 @@ function centredAmong(own: Phrase[][], others: Phrase[][]): number {
 /** How sure it is that some lines begin at one height with others, as the cells of rows do. The first ones always may. */
 function rowsAmong(starts: TextLine[], others: TextLine[]): number {
   const [few, many] = [starts, others].sort((a, b) => a.length - b.length)
-  const bases = many!.flatMap(({ phrases }) => phrases.map(one => one.base))
+  const bases = many!.flatMap(({ phrases }) => phrases.map(phrase => phrase.base))
   const isLevel = ({ base, size }: TextLine) =>
     bases.some(other => Math.abs(other - base) < ROW_TOLERANCE * size)
   const level = few!.filter(isLevel).length - 1

@@ -46,9 +46,9 @@ function entriesOf(line: TextLine): Entry[] {
   if (!/\d$/.test(line.text)) return entries
   let [text, x] = ['', 0]
   for (const phrase of line.phrases.toSorted((a, b) => a.x - b.x)) {
-    const own = textOfWords(phrase.words)
+    const piece = textOfWords(phrase.words)
     if (!text) x = phrase.x
-    text = text ? `${text} ${own}` : own
+    text = text ? `${text} ${piece}` : piece
     // The ends of "602 111 222" and "1,213.03" are none.
     const [, page] = /(?<!\d \d{3})(?!(?<=\d)\.\d\d$)[\s.·…](\d{1,4})$/.exec(text) ?? []
     if (!page || !/\p{L}/u.test(text)) continue

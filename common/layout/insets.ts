@@ -48,16 +48,16 @@ export function findInsets(
   boxes: (PageBlock | FoundInset)[],
   body: number
 ): FoundInset[] {
-  const insets = boxes.flatMap((one): FoundInset[] => {
-    if ('phrases' in one) return [one]
-    const around = phrases.filter(other => isLevel(other, one.bb))
-    if (one.kind !== 'img' || !around.length || !around.every(other => isBeside(other, one.bb)))
+  const insets = boxes.flatMap((box): FoundInset[] => {
+    if ('phrases' in box) return [box]
+    const around = phrases.filter(other => isLevel(other, box.bb))
+    if (box.kind !== 'img' || !around.length || !around.every(other => isBeside(other, box.bb)))
       return []
-    return [{ ...inset(captionOf(one.bb, phrases), around, [one.bb]), picture: one }]
+    return [{ ...inset(captionOf(box.bb, phrases), around, [box.bb]), picture: box }]
   })
   for (const find of [smallNotes, besideTitles]) {
-    const taken = new Set(insets.flatMap(one => one.phrases))
-    const rest = phrases.filter(one => !taken.has(one))
+    const taken = new Set(insets.flatMap(other => other.phrases))
+    const rest = phrases.filter(phrase => !taken.has(phrase))
     insets.push(...find(rest, body))
   }
   return insets
@@ -66,11 +66,11 @@ export function findInsets(
 /** Tables that a text leaves room for. They are none of its insets, but its lines go on below them. */
 export function tablesInText(phrases: Phrase[], boxes: PageBlock[]): FoundInset[] {
   return boxes.flatMap(({ kind, bb }) => {
-    const around = kind === 'table' ? phrases.filter(one => isLevel(one, bb)) : []
+    const around = kind === 'table' ? phrases.filter(phrase => isLevel(phrase, bb)) : []
     around.sort((a, b) => a.base - b.base)
-    const goesOn = (one: Phrase, i: number) =>
-      i > 0 && isMidSentence(textOf([around[i - 1]]), textOf([one]))
-    if (around.filter(goesOn).length < 2 || !around.every(one => isBeside(one, bb))) return []
+    const goesOn = (phrase: Phrase, i: number) =>
+      i > 0 && isMidSentence(textOf([around[i - 1]]), textOf([phrase]))
+    if (around.filter(goesOn).length < 2 || !around.every(phrase => isBeside(phrase, bb))) return []
     return inset([], around, [bb])
   })
 }
@@ -82,15 +82,15 @@ const isSameSize = (a: Phrase, b: Phrase) => Math.abs(a.size - b.size) < 0.05 * 
 /** What the file writes line by line. */
 function textsOf(phrases: Phrase[]): Phrase[][] {
   const texts: Phrase[][] = []
-  for (const one of phrases.toSorted((a, b) => a.words[0].order - b.words[0].order)) {
+  for (const phrase of phrases.toSorted((a, b) => a.words[0].order - b.words[0].order)) {
     const isNext = (text: Phrase[]) => {
       const last = text.at(-1)!
-      const step = (one.base - last.base) / one.size
-      return isSameSize(last, one) && step > 0 && step < WIDEST_PITCH && !isBeside(last, one)
+      const step = (phrase.base - last.base) / phrase.size
+      return isSameSize(last, phrase) && step > 0 && step < WIDEST_PITCH && !isBeside(last, phrase)
     }
     const open = texts.slice(-MOST_OPEN).findLast(isNext)
-    if (open) open.push(one)
-    else texts.push([one])
+    if (open) open.push(phrase)
+    else texts.push([phrase])
   }
   return texts
 }
@@ -100,20 +100,21 @@ const textOf = (lines: Phrase[]) => lines.map(({ words }) => textOfWords(words))
 /** Boxes, quotes and captions of several lines, beside which another text goes on that has lines across both. */
 export function setIn(phrases: Phrase[]): FoundInset[] {
   const texts = textsOf(phrases)
-  const goesOn = (one: Phrase, i: number, text: Phrase[]) =>
-    i > 0 && isMidSentence(textOf(text.slice(Math.max(0, i - 3), i)), textOf([one]))
+  const goesOn = (phrase: Phrase, i: number, text: Phrase[]) =>
+    i > 0 && isMidSentence(textOf(text.slice(Math.max(0, i - 3), i)), textOf([phrase]))
   const around = texts.filter(text => text.some(goesOn))
   return texts.flatMap(text => {
     if (text.length < 2 || !text.some(hasWord)) return []
     const box = unionRects(text)
-    const gapTo = (one: Phrase) => Math.max(box.x - rightOf(one), one.x - rightOf(box)) / one.size
-    const isNear = (one: Phrase) => isLevel(one, box) && gapTo(one) < WIDEST_GAP
-    const isAcross = (one: Phrase) => !isBeside(one, box) && box.w < 0.8 * one.w
+    const gapTo = (phrase: Phrase) =>
+      Math.max(box.x - rightOf(phrase), phrase.x - rightOf(box)) / phrase.size
+    const isNear = (phrase: Phrase) => isLevel(phrase, box) && gapTo(phrase) < WIDEST_GAP
+    const isAcross = (phrase: Phrase) => !isBeside(phrase, box) && box.w < 0.8 * phrase.w
     const other = around.find(lines => lines.some(isNear) && lines.some(isAcross))
     const isCell = ({ base, size }: Phrase) =>
-      other!.some(one => Math.abs(one.base - base) < 0.1 * size)
-    const isClose = (one: Phrase) =>
-      isLevel(one, box) && gapTo(one) < LEAST_GAP && !text.includes(one)
+      other!.some(phrase => Math.abs(phrase.base - base) < 0.1 * size)
+    const isClose = (phrase: Phrase) =>
+      isLevel(phrase, box) && gapTo(phrase) < LEAST_GAP && !text.includes(phrase)
     if (!other || text.every(isCell) || phrases.some(isClose)) return []
     // A paragraph in the next column looks the same.
     if (isSameSize(text[0], other[0])) return []
@@ -125,8 +126,8 @@ const lengthOf = ({ words }: Phrase) => words.reduce((sum, { text }) => sum + te
 
 /** Notes in the margin, and captions of pictures that only a scan's paper has: small lines beside running text. */
 function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
-  const small = phrases.filter(one => one.size < SMALL * body && hasWord(one))
-  const text = phrases.filter(one => one.size > 0.9 * body && lengthOf(one) > LEAST_TEXT)
+  const small = phrases.filter(phrase => phrase.size < SMALL * body && hasWord(phrase))
+  const text = phrases.filter(phrase => phrase.size > 0.9 * body && lengthOf(phrase) > LEAST_TEXT)
   // The cells of a table stand below each other, too, but no sentence goes on from one to the next.
   const isRunning = (line: Phrase) =>
     text.some(other => {
@@ -139,48 +140,49 @@ function smallNotes(phrases: Phrase[], body: number): FoundInset[] {
   return clusters(small, 0.7 * SMALL * body).flatMap(({ box, members }) => {
     const around = members.flatMap(beside)
     // The footnotes of a column have its text above them.
-    const isInColumn = (line: Phrase) => around.every(one => isBeside(line, one))
+    const isInColumn = (line: Phrase) => around.every(phrase => isBeside(line, phrase))
     if (!around.length || text.some(isInColumn)) return []
-    const own = phrases.filter(one => !text.includes(one) && holdsCentre(padRect(box, body), one))
+    const reach = padRect(box, body)
+    const notes = phrases.filter(phrase => !text.includes(phrase) && holdsCentre(reach, phrase))
     const isBelow = (line: Phrase) => {
       const step = line.base - bottomOf(box)
       return step > 0 && step < 2 * line.size && !isBeside(line, box)
     }
     // Lines that go on below a sign, such as "Caution", leave room for it.
-    return { ...inset(own, around), isNote: !text.some(isBelow) }
+    return { ...inset(notes, around), isNote: !text.some(isBelow) }
   })
 }
 
 /** The lines right below a picture, beside which the text goes on. */
 function captionOf(picture: Rect, phrases: Phrase[]): Phrase[] {
-  const isBelow = (one: Phrase) =>
-    one.base > bottomOf(picture) &&
-    one.x > picture.x - one.size &&
-    rightOf(one) < rightOf(picture) + one.size
+  const isBelow = (phrase: Phrase) =>
+    phrase.base > bottomOf(picture) &&
+    phrase.x > picture.x - phrase.size &&
+    rightOf(phrase) < rightOf(picture) + phrase.size
   const isNear = ([{ y, size }]: Phrase[]) => y - bottomOf(picture) < CAPTION_GAP * size
-  const hasText = (one: Phrase) =>
-    phrases.some(other => isLevel(one, other) && isBeside(other, picture))
+  const hasText = (phrase: Phrase) =>
+    phrases.some(other => isLevel(phrase, other) && isBeside(other, picture))
   return textsOf(phrases.filter(isBelow)).find(isNear)?.filter(hasText) ?? []
 }
 
 /** Large titles that stand beside several lines: of the two, what is on the right. */
 function besideTitles(phrases: Phrase[], body: number): FoundInset[] {
   const large = new Set(phrases.filter(({ size }) => size > LARGE * body))
-  const small = phrases.filter(one => !large.has(one))
+  const small = phrases.filter(phrase => !large.has(phrase))
   const taken = new Set<Phrase>()
   return clusters([...large], body).flatMap(({ box, members }) => {
     // A large letter at the beginning of a text belongs to it.
     if (members.every(({ words }) => words.length === 1 && words[0].text.length < 2)) return []
     const isWithin = ({ base, size }: Phrase) =>
       base > box.y - size / 4 && base < bottomOf(box) + size / 2
-    const level = small.filter(one => isWithin(one) && !taken.has(one))
-    const before = level.filter(one => rightOf(one) < box.x - one.size)
-    const after = level.filter(one => one.x > rightOf(box) + one.size)
+    const level = small.filter(phrase => isWithin(phrase) && !taken.has(phrase))
+    const before = level.filter(phrase => rightOf(phrase) < box.x - phrase.size)
+    const after = level.filter(phrase => phrase.x > rightOf(box) + phrase.size)
     const isAfter = isStack(before)
     if (!isAfter && !isStack(after)) return []
-    const [own, around] = isAfter ? [members, before] : [after, members]
-    for (const one of own) taken.add(one)
-    return inset(own, around)
+    const [aside, around] = isAfter ? [members, before] : [after, members]
+    for (const phrase of aside) taken.add(phrase)
+    return inset(aside, around)
   })
 }
 

@@ -139,7 +139,7 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   if (jump.firsts?.has(word)) return true
   if (word.isStretched || jump.others?.has(word)) return false
   const gap = gapBetween(last, word)
-  const endsCell = (one: Word) => isFigure(one) && ends?.has(Math.round(rightOf(one)))
+  const endsCell = (figure: Word) => isFigure(figure) && ends?.has(Math.round(rightOf(figure)))
   const isAtEdge = starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last)
   // Some writers put two spaces behind a sentence, and before the number in "Day 14".
   if (word.typed) {

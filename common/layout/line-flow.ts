@@ -108,8 +108,9 @@ const areNamedApart = (above: TextLine, line: TextLine): boolean =>
 /** Whether each of some indented lines begins a paragraph, as those of a conversation do: the next one is further out. */
 function areFirstLines(open: TextLine[], line: TextLine): boolean {
   const last = open.at(-1)!
-  const isFirst = (one: TextLine) =>
-    Math.abs(one.x - last.x) < SAME_START * last.size && (one === last || endsSentence(one.text))
+  const isFirst = (first: TextLine) =>
+    Math.abs(first.x - last.x) < SAME_START * last.size &&
+    (first === last || endsSentence(first.text))
   const inset = last.x - line.x
   const isIndented = inset > SAME_START * last.size && inset < WIDEST_INDENT * last.size
   return open.length > 1 && isIndented && open.every(isFirst)
@@ -238,7 +239,7 @@ function flowsOn(open: TextLine[], line: TextLine, margins: Margins, ends: Ends)
   const leadsToFigure = !!leader && (leader.isToPage || /\d/.test(leader.target))
   if (line.cells.length > 1 || leadsToFigure) return false
   const rtl = readsFromRight(last.text)
-  const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
+  const start = (piece: { x: number; w: number }) => (rtl ? -rightOf(piece) : piece.x)
   const shift = start(line) - start(last)
   const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
   if (last.cells.length > 1 && !hasMarker(last)) {

@@ -30,7 +30,8 @@ export function phrasesByLine(phrases: Phrase[]): Phrase[][] {
   const rows: { main: Phrase; all: Phrase[] }[] = []
   for (const phrase of phrases.toSorted((a, b) => a.base - b.base)) {
     const row = rows.at(-1)
-    const isNew = !row || !sharesLine(row.main, phrase) || row.all.some(one => isUnder(one, phrase))
+    const isNew =
+      !row || !sharesLine(row.main, phrase) || row.all.some(other => isUnder(other, phrase))
     if (isNew) rows.push({ main: phrase, all: [phrase] })
     else {
       row.all.push(phrase)
@@ -143,7 +144,7 @@ export const textOfWords = (words: Word[]): string =>
 
 /** A line's words from left to right, as nearly all lines have them. */
 export function wordsAcross({ phrases }: Pick<TextLine, 'phrases'>): Word[] {
-  const words = phrases.length === 1 ? phrases[0].words : phrases.flatMap(one => one.words)
+  const words = phrases.length === 1 ? phrases[0].words : phrases.flatMap(phrase => phrase.words)
   const isInOrder = words.every(({ x }, i) => !i || words[i - 1].x <= x)
   return isInOrder ? words : words.toSorted((a, b) => a.x - b.x)
 }

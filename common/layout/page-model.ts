@@ -31,7 +31,7 @@ export function pageRegions(page: PageSource, body: number, pictures: PictureBlo
   noteStretched(page.phrases)
   const figures = rulerFigures(page)
   const besideRulers = figures.length
-    ? page.phrases.filter(one => !figures.includes(one))
+    ? page.phrases.filter(phrase => !figures.includes(phrase))
     : page.phrases
   const source = { ...page, phrases: withSignsAtAmounts({ ...page, phrases: besideRulers }) }
   const jump = narrowestJump(source.phrases)
@@ -43,7 +43,7 @@ export function pageRegions(page: PageSource, body: number, pictures: PictureBlo
   const apart = new Set(set.flatMap(({ phrases }) => phrases))
   const blocks: (PageBlock | FoundInset)[] = [...tables, ...pictures, ...set]
   const boxes = blocks.map(block => ({ ...('bb' in block ? block.bb : block), block }))
-  const text = level.filter(one => !apart.has(one))
+  const text = level.filter(phrase => !apart.has(phrase))
   const regions = splitColumns(text, boxes, source.w, body)
   return { regions, asides: [...rest.filter(phrase => !isLevel(phrase)), ...figures], jump }
 }
@@ -58,7 +58,7 @@ export function regionLines(
   const blocks = boxes.map(({ block }) => block)
   const insets = findInsets(phrases, blocks, body)
   const apart = new Set(insets.flatMap(inset => inset.phrases))
-  const lines = known && !apart.size ? known : linesOf(phrases.filter(one => !apart.has(one)))
+  const lines = known && !apart.size ? known : linesOf(phrases.filter(phrase => !apart.has(phrase)))
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
   const asNamed = (line: TextLine) => named.get(line) ?? line
   const entries = contentsAmong(lines)
@@ -144,9 +144,9 @@ function regionBlocks(
   for (const block of inOrder) {
     if (cols) block.cols = cols
     const { y, h } = block.bb
-    const isBeside = ({ bb }: PageBlock) => bottomOf(bb) > y + 4 && bb.y + 4 < y + h
-    if (block.kind === 'img' && !block.inset && inOrder.some(one => one !== block && isBeside(one)))
-      block.float = 'beside'
+    const isBeside = (other: PageBlock) =>
+      other !== block && bottomOf(other.bb) > y + 4 && other.bb.y + 4 < y + h
+    if (block.kind === 'img' && !block.inset && inOrder.some(isBeside)) block.float = 'beside'
   }
   return inOrder
 }

@@ -68,13 +68,13 @@ export function isBroken(above: string | undefined, text: string): boolean {
 
 /** The columns that have hardly anything but figures. Their names are none. */
 function figureColumns(slots: Slots[]): Set<number> {
-  const found = new Set<number>()
+  const columns = new Set<number>()
   for (const c of new Set(slots.flatMap(slot => [...slot.keys()]))) {
     const texts = slots.flatMap(slot => (slot.has(c) ? textOf(slot.get(c)!) : []))
     const figures = texts.filter((text, i) => FIGURE.test(text) && !isBroken(texts[i - 1], text))
-    if (figures.length > 1 && figures.length >= MOST * (texts.length - 1)) found.add(c)
+    if (figures.length > 1 && figures.length >= MOST * (texts.length - 1)) columns.add(c)
   }
-  return found
+  return columns
 }
 
 /** A number or a figure, which no other goes on with. */
@@ -82,8 +82,8 @@ const isCode = (text: string) => /\d/.test(text) && !/\p{L}{3}/u.test(text)
 
 /** Whether two texts differ only in words and numbers that stand at the same places, as dates and names with a colon do. */
 function areAlike(a: string, b: string): boolean {
-  const [one, other] = [a, b].map(text => text.replace(/\p{L}+/gu, 'a').replace(/\d+/g, '0'))
-  return a === b || (one === other && /[\d:]/.test(a)) || (isCode(a) && isCode(b))
+  const [shape, other] = [a, b].map(text => text.replace(/\p{L}+/gu, 'a').replace(/\d+/g, '0'))
+  return a === b || (shape === other && /[\d:]/.test(a)) || (isCode(a) && isCode(b))
 }
 
 function areAligned(a: TextCell[], b: TextCell[], size: number): boolean {
@@ -93,8 +93,8 @@ function areAligned(a: TextCell[], b: TextCell[], size: number): boolean {
 
 /** Whether one of two texts is bold, or coloured, and the other isn't. */
 export function lookOtherwise(a: Piece, b: Piece): boolean {
-  const [one, other] = [a, b].map(({ cells }) => cells[0]!.words[0]!.look) as [Look, Look]
-  return one.b !== other.b || one.color !== other.color
+  const [look, other] = [a, b].map(({ cells }) => cells[0]!.words[0]!.look) as [Look, Look]
+  return look.b !== other.b || look.color !== other.color
 }
 
 /** The pieces of each line, weighed against those above them. */
@@ -138,18 +138,18 @@ export function piecesOf(slots: Slots[]): Piece[][] {
     if (piece.base - above.base > FARTHEST * look.size) piece.apart += SIGN
   }
   return slots.map((slot, line) => {
-    const own = Array.from(slot, ([column, cells]): Piece => {
+    const pieces = Array.from(slot, ([column, cells]): Piece => {
       const text = textOf(cells)
       const { base } = cells[0]!.words.reduce((a, b) => (b.w > a.w ? b : a))
       const isFigure = figures.has(column) && FIGURE.test(text)
       const above = last.get(column)
       return { column, line, base, text, cells, above, isFigure, apart: 0, together: 0 }
     })
-    for (const piece of own) {
+    for (const piece of pieces) {
       if (piece.above) weigh(piece, piece.above)
       last.set(piece.column, piece)
     }
-    return own
+    return pieces
   })
 }
 

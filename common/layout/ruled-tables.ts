@@ -31,10 +31,10 @@ export interface Tables {
 export function ruledTables(source: PageSource, jump: Jump): Tables {
   const tables: TableBlock[] = []
   let rest = source.phrases
-  const take = (found: TableBlock[]) => {
-    const cells = found.flatMap(({ rows }) => rows.flat())
+  const take = (more: TableBlock[]) => {
+    const cells = more.flatMap(({ rows }) => rows.flat())
     const taken = new Set(cells.flatMap(({ phrases }) => phrases.map(({ words }) => words[0])))
-    tables.push(...found)
+    tables.push(...more)
     if (taken.size) rest = rest.filter(({ words }) => !taken.has(words[0]))
   }
   const grids = clusters(source.rules, SNAP).filter(({ members }) => members.length >= 4)
@@ -46,8 +46,8 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
     if (inside.length < 2 || named.size > 1 || box.h <= SNAP) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
-    const own = withHeads({ ...source, rules: members, phrases: level }, box, jump)
-    const table = gridTable({ ...source, ...own }, own.box, [...own.heads, ...inside], jump)
+    const grid = withHeads({ ...source, rules: members, phrases: level }, box, jump)
+    const table = gridTable({ ...source, ...grid }, grid.box, [...grid.heads, ...inside], jump)
     if (table) take([table])
   }
   take(taggedTables(source, rest))
@@ -62,8 +62,8 @@ const [NEAR, WRAPPED] = [1.5, 0.25]
 function withHeads({ phrases, rules, fills }: PageSource, box: Rect, jump: Jump) {
   const xs = edgesOf([box.x, rightOf(box), ...rules.filter(({ w }) => !w).map(({ x }) => x)])
   const columns = xs.slice(1).map((right, c) => ({ x: xs[c]! + 1, w: right - xs[c]! - 2 }))
-  const isAbove = (one: Phrase) =>
-    one.y < box.y && box.y - one.y < 5 * one.size && overlap(one, box) > 0
+  const isAbove = (phrase: Phrase) =>
+    phrase.y < box.y && box.y - phrase.y < 5 * phrase.size && overlap(phrase, box) > 0
   let heads: Phrase[] = []
   const open: Phrase[] = []
   let { y } = box
@@ -180,7 +180,7 @@ const LEAST_CELLS = 6
 function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
   const [xs, pieces] = [[...drawn], phrases.filter(({ angle }) => angle)]
   for (const c of drawn.slice(0, -1).keys()) {
-    const isInside = (one: Phrase) => !one.angle && slotOf(drawn, one.x + one.w / 2) === c
+    const isInside = ({ angle, x, w }: Phrase) => !angle && slotOf(drawn, x + w / 2) === c
     const inside = phrases.filter(isInside)
     const plain = linesOf(inside)
     const told = jump ?? narrowJump(plain)

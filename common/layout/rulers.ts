@@ -12,11 +12,11 @@ const EVEN = 1.5
 export function rulerFigures({ phrases, w }: PageSource): Phrase[] {
   const isFigure = ({ words, angle }: Phrase) =>
     !angle && words.length === 1 && /^\d+$/.test(words[0]!.text)
-  const isAtLeft = (one: Phrase) => rightOf(one) < EDGE * w
-  const isAtRight = (one: Phrase) => one.x > (1 - EDGE) * w
+  const isAtLeft = (phrase: Phrase) => rightOf(phrase) < EDGE * w
+  const isAtRight = (phrase: Phrase) => phrase.x > (1 - EDGE) * w
   return [isAtLeft, isAtRight].flatMap(isAtEdge => {
     const atEdge = phrases.filter(isAtEdge).sort((a, b) => a.y - b.y)
-    const steps = atEdge.slice(1).map((one, i) => bottomOf(one) - bottomOf(atEdge[i]!))
+    const steps = atEdge.slice(1).map((phrase, i) => bottomOf(phrase) - bottomOf(atEdge[i]!))
     const isRuler =
       atEdge.length >= FEWEST &&
       atEdge.every(isFigure) &&

@@ -40,19 +40,19 @@ export function noteStretched(phrases: Phrase[]): void {
       for (let k = i + step; rows[k] && Math.abs(rows[k][0].base - base) < 2 * size; k += step)
         for (const text of rows[k]) {
           if (words.slice(1).every(({ isStretched }) => isStretched)) break
-          const own = stretchedLike(words, text, step > 0, endsNear, evenFrom(words))
-          const isBeside = (one: Phrase) =>
-            one !== text &&
-            !one.words[0].isStretched &&
-            rightOf(one) > own[0].x &&
-            one.x < rightOf(own.at(-1)!)
-          const isShared = own.length > 1 && rows[k].some(isBeside)
+          const stretched = stretchedLike(words, text, step > 0, endsNear, evenFrom(words))
+          const isBeside = (phrase: Phrase) =>
+            phrase !== text &&
+            !phrase.words[0].isStretched &&
+            rightOf(phrase) > stretched[0].x &&
+            phrase.x < rightOf(stretched.at(-1)!)
+          const isShared = stretched.length > 1 && rows[k].some(isBeside)
           if (isShared) open.add(i)
-          if (isShared || own.length < 2) continue
+          if (isShared || stretched.length < 2) continue
           // What stands behind a marker begins there. "H." is an initial.
-          const [{ text: first }] = own
+          const [{ text: first }] = stretched
           const start = isMarker(first) && !/^\p{Lu}\.$/u.test(first) ? 2 : 1
-          for (const word of own.slice(start)) word.isStretched = true
+          for (const word of stretched.slice(start)) word.isStretched = true
         }
   }
 }
@@ -84,8 +84,8 @@ function stretchedLike(
   // Two words show no even spaces, so that several lines must end there.
   if (last === 1 && [rightOf(text), ...ends].filter(isAtEnd(even[1])).length < 2) return []
   const whole = even.slice(0, last + 1)
-  const [own, other] = [even, text.words].map(textOfWords)
-  const isInText = isBelow ? isOpen(own, other) : isOpen(other, own)
+  const [line, other] = [even, text.words].map(textOfWords)
+  const isInText = isBelow ? isOpen(line, other) : isOpen(other, line)
   const stretched = last > 0 || !isInText ? whole : evenWords(even)
   return (isInText && stretched.length > 3) || isProse(stretched) ? stretched : []
 }

@@ -37,7 +37,7 @@ function withWholeWords(lines: TextLine[], box: Rect, { phrases }: PageSource): 
   const above = lines.at(-2)
   // A lone letter is the rest of a word that had no room for it. Else it is a unit: "Time" is measured in "s".
   const isRest = last && /^\p{Ll}$/u.test(last.text) && /^\p{L}{3,}$/u.test(above!.text)
-  const isUnit = (one: Phrase) => one.base === last!.base && one.x !== last!.x && isShort(one)
+  const isUnit = (unit: Phrase) => unit.base === last!.base && unit.x !== last!.x && isShort(unit)
   if (isRest && box.w - above!.w - last.w < ROOM * last.size && !phrases.some(isUnit))
     return [...lines.slice(0, -1), goingOn(last)]
   const isFull = ({ w, size }: TextLine) => box.w - w < FREE * size
@@ -109,7 +109,7 @@ export function gridOf(source: PageSource, xs: number[], ys: number[]) {
   const onColumn = xs.map(edge => source.rules.filter(({ x, w }) => !w && isNear(x, edge)))
   // The rules of a crooked scan come in pieces.
   const isRuled = (pieces: Stretch[], from: number, to: number) =>
-    pieces.reduce((sum, one) => sum + Math.max(0, overlap(one, { x: from, w: to - from })), 0) >
+    pieces.reduce((sum, piece) => sum + Math.max(0, overlap(piece, { x: from, w: to - from })), 0) >
     (to - from) / 2
   const hasTop = (r: number, c: number) => isRuled(onRow[r], xs[c], xs[c + 1])
   const hasLeft = (r: number, c: number) =>

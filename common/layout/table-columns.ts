@@ -84,7 +84,7 @@ export function findColumns(lines: TextLine[]): Column[] {
   }
   cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.cell.w - b.cell.w)
   for (const { cell, line } of cells) {
-    const [column, ...others] = columns.filter(one => overlap(one, cell) > 0)
+    const [column, ...others] = columns.filter(other => overlap(other, cell) > 0)
     if (!column) {
       columns.push({ x: cell.x, w: cell.w, lines: new Set([line]) })
       continue
@@ -101,10 +101,10 @@ export function findColumns(lines: TextLine[]): Column[] {
   // A heading in the middle of its column, or at its left, may miss what stands below it.
   const headings = headingsAmong(lines)
   const isHeading = (column: Column) => [...column.lines].every(line => headings.has(line))
-  for (let pairs = 1; pairs; ) {
-    const found = pairsAmong(columns, isHeading, shareLine)
-    for (const [into, other] of found) absorb(into, other)
-    pairs = found.length
+  for (let count = 1; count; ) {
+    const pairs = pairsAmong(columns, isHeading, shareLine)
+    for (const [into, other] of pairs) absorb(into, other)
+    count = pairs.length
   }
   return columns
 }

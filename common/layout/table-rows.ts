@@ -138,12 +138,13 @@ export function rowsOf(lines: TextLine[], columns: Stretch[], levels: number[] =
 }
 
 /** From baseline to baseline, between the texts of a column that are nearest to each other. */
-function stepAbove(own: Piece[], above: Piece[] = []): number {
-  const steps = own.flatMap(piece =>
+function stepAbove(pieces: Piece[], above: Piece[] = []): number {
+  const steps = pieces.flatMap(piece =>
     piece.above?.line === piece.line - 1 ? piece.base - piece.above.base : []
   )
-  const bases = (pieces: Piece[]) => pieces.map(({ base }) => base)
-  return Math.min(...(steps.length ? steps : [Math.min(...bases(own)) - Math.max(...bases(above))]))
+  if (steps.length) return Math.min(...steps)
+  const [bases, last] = [pieces, above].map(line => line.map(({ base }) => base))
+  return Math.min(...bases!) - Math.max(...last!)
 }
 
 /** The distances that most rows may have. */
@@ -159,10 +160,10 @@ function usualOf(steps: number[]): number[] {
 }
 
 /** What speaks against a row that begins so far below the one above, if rows are usually so far apart. */
-function stepCost(own: number, usual: number): number {
-  const off = Math.abs(own - usual)
+function stepCost(step: number, usual: number): number {
+  const off = Math.abs(step - usual)
   const isOff = Math.min(1, Math.max(0, off - ALIKE) / OTHERWISE)
-  return SIGN * (isOff + (own < usual ? off : 0)) + (own < CLOSEST ? PROOF : 0)
+  return SIGN * (isOff + (step < usual ? off : 0)) + (step < CLOSEST ? PROOF : 0)
 }
 
 /** Whether a name is set otherwise than that of the row below: what goes on with the row above hardly is. */
@@ -174,8 +175,8 @@ function leads(pieces: Piece[][], at: number): boolean {
 
 /** Which lines begin a booking whose amount stands beside the next one, which has no date. */
 function bookingsAmong(pieces: Piece[][], hasName: boolean[]): boolean[] {
-  const hasAmount = pieces.map((own, i) =>
-    own.slice(hasName[i] ? 1 : 0).some(({ isFigure }) => isFigure)
+  const hasAmount = pieces.map((line, i) =>
+    line.slice(hasName[i] ? 1 : 0).some(({ isFigure }) => isFigure)
   )
   const starts = [...pieces.keys()].filter(
     i =>
@@ -288,9 +289,9 @@ const singly = (costs: number[][], before: number[], headings: number): Parting 
 function cheapest(costs: number[][], before: number[], within: number[]): Parting {
   const totals = [0, ...costs.map(() => Number.POSITIVE_INFINITY)]
   const froms = [0]
-  for (const [from, own] of costs.entries()) {
+  for (const [from, ends] of costs.entries()) {
     let inside = 0
-    for (const [further, cost] of own.entries()) {
+    for (const [further, cost] of ends.entries()) {
       if (further) inside += within[from + further]!
       const total = totals[from]! + before[from]! + cost + inside
       if (total >= totals[from + further + 1]!) continue

@@ -95,7 +95,7 @@ export function withoutBlanks(glyphs: Glyph[], answers: Answer[]): Glyph[] {
   const isCovered = ({ x, w, base, look, angle }: Glyph) =>
     !angle && answers.some(({ box }) => inRect(box, x + w / 2, base - 0.2 * look.size, 2))
   return answers.length
-    ? glyphs.filter((one, i) => !(isBlankMark(glyphs, i) && isCovered(one)))
+    ? glyphs.filter((glyph, i) => !(isBlankMark(glyphs, i) && isCovered(glyph)))
     : glyphs
 }
 

@@ -37,7 +37,7 @@ export function cornersOf(subpath: Corner[]): Corner[] | null {
   const [right, bottom] = [rightOf(box), bottomOf(box)]
   const isAt = (place: number, edge: number) => Math.abs(place - edge) <= STRAIGHT
   const has = (side: 'x' | 'y', edge: number) =>
-    sides.some(one => one[side === 'x' ? 'h' : 'w'] > STRAIGHT && isAt(one[side], edge))
+    sides.some(drawn => drawn[side === 'x' ? 'h' : 'w'] > STRAIGHT && isAt(drawn[side], edge))
   // A circle has no straight side, and a line round a bend has no opposite ones.
   if (!(has('x', x) && has('x', right)) && !(has('y', y) && has('y', bottom))) return null
   const isRound = (point: Rect) => {

@@ -20,9 +20,10 @@ export function addDrawnBullets(
   if (dots.length > MOST_DOTS) return
   for (const dot of dots) {
     const { x, w } = dot
-    const level = phrases.filter(one => !one.angle && isBulletOf(one, dot))
-    const line = level.find(one => one.x > x)
-    if (!line || level.some(one => one.x < x) || figures.some(box => overlaps(box, dot))) continue
+    const level = phrases.filter(phrase => !phrase.angle && isBulletOf(phrase, dot))
+    const line = level.find(phrase => phrase.x > x)
+    if (!line || level.some(phrase => phrase.x < x) || figures.some(box => overlaps(box, dot)))
+      continue
     const { look, order } = line.words[0]!
     // Halfway to the number before it, which another phrase may have.
     const place = { x, w, advance: w, base: line.base, order: order - 0.5 }
@@ -41,17 +42,17 @@ export function addDrawnTicks({ artwork, squares }: Graphics, phrases: Phrase[])
     })
   if (squares.length > MOST_DOTS || !squares.some(isTicked)) return
   const holdsText = (box: Rect) =>
-    phrases.some(({ words: [word], ...one }) => word && holdsCentre(box, one))
+    phrases.some(({ words: [word], ...phrase }) => word && holdsCentre(box, phrase))
   for (const box of squares) {
     const middle = box.y + box.h / 2
     const isBehind = ({ x }: { x: number }, size: number) =>
       x > rightOf(box) - 1 && x - rightOf(box) < size
     const line = phrases.find(
-      one =>
-        !one.angle &&
-        middle > one.y &&
-        middle < bottomOf(one) &&
-        one.words.some(word => isBehind(word, one.size))
+      phrase =>
+        !phrase.angle &&
+        middle > phrase.y &&
+        middle < bottomOf(phrase) &&
+        phrase.words.some(word => isBehind(word, phrase.size))
     )
     if (!line || holdsText(box)) continue
     const at = line.words.findIndex(word => isBehind(word, line.size))

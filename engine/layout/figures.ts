@@ -40,7 +40,7 @@ const THICKEST_FRAME = 4
 /** More images than this on a page are the tiles of one. */
 const MOST_FIGURES = 60
 
-const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
+export const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
 const isLarge = ({ w, h }: Rect) => w >= LEAST_SIDE && h >= LEAST_SIDE
 
 /** A page that is painted, but has no text, is one itself. */
@@ -65,10 +65,10 @@ export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect):
       behind: !(isChart && isFull(box)) && phrases.some(phrase => holdsCentre(box, phrase)),
       isBare: !isChart && phrases.some(phrase => overlaps(box, phrase))
     }))
-  const found = [...drawings, ...photos]
+  const figures = [...drawings, ...photos]
   const isPainted =
     graphics.artwork.length > 0 || graphics.fills.some(({ color }) => color !== 'ffffff')
-  if (found.length || phrases.length || !isPainted) return found
+  if (figures.length || phrases.length || !isPainted) return figures
   return [{ ...sheet, scale: DRAWING_SCALE, labels: [], behind: false, isBare: false }]
 }
 
@@ -87,7 +87,7 @@ function findDrawings(
 ): Figure[] {
   // A shading with text on it is its ground.
   const grounds = shaded.filter(box => phrases.some(phrase => holdsCentre(box, phrase)))
-  const curved = new Set(artwork.filter(one => !grounds.includes(one)))
+  const curved = new Set(artwork.filter(part => !grounds.includes(part)))
   const colored = new Set<Rect>(fills.filter(({ color }) => color !== 'ffffff'))
   const taken = new Set<Phrase>()
   const drawingsAmong = (parts: Rect[]): Figure[] =>
@@ -95,13 +95,13 @@ function findDrawings(
       if (!isLarge(box)) return []
       const inside = phrases.filter(phrase => holdsCentre(box, phrase))
       const curves = members.filter(member => curved.has(member))
-      const boxes = rounded.filter(one => holdsCentre(box, one))
+      const boxes = rounded.filter(frame => holdsCentre(box, frame))
       const isArt = isArtwork(curves, boxes, rules, inside)
       const inner = withoutGround(members, box, curved)
       if (inner.length < members.length && !isFilledBy(inner, box)) {
-        const found = drawingsAmong(inner)
+        const drawings = drawingsAmong(inner)
         // The dots of a chart are drawings only together.
-        if (found.length || !isArt) return found
+        if (drawings.length || !isArt) return drawings
       }
       const bars = members.filter(member => colored.has(member))
       const isDrawn = isArt || isDiagram(boxes, members) || isBarChart(bars, inside)

@@ -74,12 +74,12 @@ export function withFormulasInLine(
     const fraction = fractionAt(bar, signs)
     return fraction ? coreOf(fraction, bar.y) : []
   })
-  const others = signs.filter(one => !fractions.some(({ box }) => holdsCentre(box, one)))
+  const others = signs.filter(sign => !fractions.some(({ box }) => holdsCentre(box, sign)))
   const highSigns = inOnePiece(others.filter(({ glyph }) => glyph.ink)).map(sign => {
-    const letter = others.find(one => isAccent(sign, one))
+    const letter = others.find(other => isAccent(sign, other))
     if (letter) return { box: unionRects([sign, letter]), line: letter }
     const core = coreOf(rootAt(sign, bars, signs), middleOf(sign))
-    const limits = others.filter(one => core.line && isLimit(one, sign, core.line))
+    const limits = others.filter(other => core.line && isLimit(other, sign, core.line))
     return { ...core, box: unionRects([core.box, ...limits]) }
   })
   if (!fractions.length && !highSigns.length) return { glyphs, formulas }
@@ -87,21 +87,21 @@ export function withFormulasInLine(
   const taken = new Set<Glyph>()
   for (const { box: core, line } of grown([...fractions, ...highSigns], signs)) {
     if (!line) continue
-    const own = signs.filter(one => holdsCentre(core, one))
-    const box = padRect(unionRects([core, ...own]), MARGIN)
-    const parts = own.map(({ glyph }) => glyph)
+    const inside = signs.filter(sign => holdsCentre(core, sign))
+    const box = padRect(unionRects([core, ...inside]), MARGIN)
+    const parts = inside.map(({ glyph }) => glyph)
     const [first] = parts
-    if (!first || parts.some(one => taken.has(one))) continue
+    if (!first || parts.some(glyph => taken.has(glyph))) continue
     for (const part of parts) taken.add(part)
     const look = { ...line.glyph.look }
     const { base } = line
     formulas.push({ ...box, look, base })
-    const bar = bars.find(one => holdsCentre(box, one))
+    const bar = bars.find(rule => holdsCentre(box, rule))
     stands.set(first, { ...first, text: textOf(parts, bar), x: box.x, w: box.w, base, look })
   }
   if (!formulas.length) return { glyphs, formulas }
   return {
-    glyphs: glyphs.flatMap(one => stands.get(one) ?? (taken.has(one) ? [] : one)),
+    glyphs: glyphs.flatMap(glyph => stands.get(glyph) ?? (taken.has(glyph) ? [] : glyph)),
     formulas
   }
 }
@@ -118,18 +118,18 @@ function textOf(parts: Glyph[], bar?: Rect): string {
 
 /** High braces are made of several signs above each other. */
 function inOnePiece(signs: Sign[]): Sign[] {
-  const found: Sign[] = []
+  const merged: Sign[] = []
   for (const sign of signs.toSorted((a, b) => a.y - b.y)) {
     const isNext = (above: Sign) =>
       Math.abs(above.x - sign.x) < TOUCH * sign.size && Math.abs(sign.y - bottomOf(above)) < PIECES
-    const above = found.findIndex(isNext)
-    if (above < 0) found.push(sign)
+    const above = merged.findIndex(isNext)
+    if (above < 0) merged.push(sign)
     else {
-      const whole = { ...sign, ...unionRects([found[above]!, sign]) }
-      found[above] = { ...whole, base: whole.y + whole.h / 2 + AXIS * sign.size }
+      const whole = { ...sign, ...unionRects([merged[above]!, sign]) }
+      merged[above] = { ...whole, base: whole.y + whole.h / 2 + AXIS * sign.size }
     }
   }
-  return found
+  return merged
 }
 
 /** Whether a sign is a wide hat or the like on a letter. */
@@ -144,8 +144,8 @@ const isAlong = (bar: Rect, { x, w }: Pick<Rect, 'x' | 'w'>) =>
 
 /** Whether a rule is the bar of a fraction. Most only part or underline something, which the glyphs near them tell. */
 function hasFraction(rules: Rect[], glyphs: Glyph[]): boolean {
-  const isNear = (one: Glyph) =>
-    rules.some(rule => isAlong(rule, one) && Math.abs(one.base - rule.y) < 2 * one.look.size)
+  const isNear = (glyph: Glyph) =>
+    rules.some(rule => isAlong(rule, glyph) && Math.abs(glyph.base - rule.y) < 2 * glyph.look.size)
   const near = glyphs.filter(isNear).map(signOf)
   return rules.some(rule => fractionAt(rule, near))
 }
@@ -153,19 +153,19 @@ function hasFraction(rules: Rect[], glyphs: Glyph[]): boolean {
 /** A fraction with the parts right above and below its bar. */
 function fractionAt(bar: Rect, signs: Sign[]): Rect | undefined {
   const near = signs.filter(
-    one => isAlong(bar, one) && Math.abs(middleOf(one) - bar.y) < NEXT_TO_BAR * one.size
+    sign => isAlong(bar, sign) && Math.abs(middleOf(sign) - bar.y) < NEXT_TO_BAR * sign.size
   )
   // A line through words, or below them, has some that touch it.
-  if (near.some(one => Math.abs(middleOf(one) - bar.y) < AXIS * one.size)) return undefined
+  if (near.some(sign => Math.abs(middleOf(sign) - bar.y) < AXIS * sign.size)) return undefined
   const sides = [near.filter(({ base }) => base < bar.y), near.filter(({ base }) => base > bar.y)]
   const isOne = (side: Sign[]) =>
     side
       .toSorted((a, b) => a.x - b.x)
       .every(
-        (one, i, all) =>
+        (sign, i, all) =>
           !i ||
-          gapBetween(all[i - 1]!, one) < WITHIN * one.size ||
-          [all[i - 1]!, one].some(({ glyph }) => isMath(glyph))
+          gapBetween(all[i - 1]!, sign) < WITHIN * sign.size ||
+          [all[i - 1]!, sign].some(({ glyph }) => isMath(glyph))
       )
   if (!sides.every(side => side.length && isOne(side))) return undefined
   const widest = Math.max(...sides.map(side => unionRects(side).w))
@@ -179,51 +179,51 @@ function rootAt(sign: Sign, bars: Rect[], signs: Sign[]): Rect {
     ({ x, y }) => Math.abs(rightOf(sign) - x) < reach && Math.abs(sign.y - y) < reach
   )
   if (!bar) return sign
-  const isBelow = (one: Sign) => middleOf(one) > bar.y && middleOf(one) < bottomOf(sign)
-  return unionRects([bar, sign, ...signs.filter(one => isAlong(bar, one) && isBelow(one))])
+  const isBelow = (other: Sign) => middleOf(other) > bar.y && middleOf(other) < bottomOf(sign)
+  return unionRects([bar, sign, ...signs.filter(other => isAlong(bar, other) && isBelow(other))])
 }
 
 /** Each formula with all that belongs to it. */
 function grown(cores: Core[], signs: Sign[]): Core[] {
-  let found = joined(cores)
+  let formulas = joined(cores)
   for (let free = signs, count = -1; count !== free.length; ) {
     count = free.length
-    free = free.filter(one => !found.some(({ box }) => holdsCentre(box, one)))
-    found = joined(
-      found.map(({ box, line }) => {
-        const own = line ? free.filter(one => belongsTo(box, one, line)) : []
-        return { box: unionRects([box, ...own]), line }
+    free = free.filter(sign => !formulas.some(({ box }) => holdsCentre(box, sign)))
+    formulas = joined(
+      formulas.map(({ box, line }) => {
+        const parts = line ? free.filter(sign => belongsTo(box, sign, line)) : []
+        return { box: unionRects([box, ...parts]), line }
       })
     )
   }
-  return found
+  return formulas
 }
 
-const isSmaller = (one: Sign, line: Sign) => one.size < SMALLER * line.size
+const isSmaller = (sign: Sign, line: Sign) => sign.size < SMALLER * line.size
 
 /** Whether a sign stands above or below a sum. */
-function isLimit(one: Sign, sum: Sign, line: Sign): boolean {
-  const room = Math.max(sum.y - bottomOf(one), one.y - bottomOf(sum))
-  return isSmaller(one, line) && isAlong(sum, one) && room < TOUCH * line.size
+function isLimit(sign: Sign, sum: Sign, line: Sign): boolean {
+  const room = Math.max(sum.y - bottomOf(sign), sign.y - bottomOf(sum))
+  return isSmaller(sign, line) && isAlong(sum, sign) && room < TOUCH * line.size
 }
 
 /** Whether a sign beside a formula stands off the line, as limits and the cells of a matrix do. */
-function belongsTo(box: Rect, one: Sign, line: Sign): boolean {
-  const isOnLine = Math.abs(one.base - line.base) < line.size / 10
-  const middle = middleOf(one)
-  if (isOnLine || one.glyph.ink || middle < box.y || middle > bottomOf(box)) return false
-  const reach = isSmaller(one, line) ? TOUCH : BESIDE
-  return one.x > box.x && gapBetween(box, one) < reach * line.size
+function belongsTo(box: Rect, sign: Sign, line: Sign): boolean {
+  const isOnLine = Math.abs(sign.base - line.base) < line.size / 10
+  const middle = middleOf(sign)
+  if (isOnLine || sign.glyph.ink || middle < box.y || middle > bottomOf(box)) return false
+  const reach = isSmaller(sign, line) ? TOUCH : BESIDE
+  return sign.x > box.x && gapBetween(box, sign) < reach * line.size
 }
 
 /** The nearest sign on the line in whose middle a formula stands. The largest ones are no indices. */
 function lineAt(box: Rect, middle: number, signs: Sign[]): Sign | undefined {
   const beside = signs.filter(
-    one =>
-      !one.glyph.ink &&
-      !overlaps(box, one) &&
-      gapBetween(box, one) < BESIDE * one.size &&
-      Math.abs(middleOf(one) - middle) < SAME_MIDDLE * one.size
+    sign =>
+      !sign.glyph.ink &&
+      !overlaps(box, sign) &&
+      gapBetween(box, sign) < BESIDE * sign.size &&
+      Math.abs(middleOf(sign) - middle) < SAME_MIDDLE * sign.size
   )
   const largest = Math.max(...beside.map(({ size }) => size))
   return beside
@@ -233,15 +233,15 @@ function lineAt(box: Rect, middle: number, signs: Sign[]): Sign | undefined {
 
 /** Those that touch or overlap each other, as one. */
 function joined(cores: Core[]): Core[] {
-  const found: Core[] = []
+  const formulas: Core[] = []
   for (const { box, line } of cores) {
     const touches = ({ box: other }: Core) =>
       areLevel(box, other) && gapBetween(box, other) < TOUCH * Math.min(box.h, other.h)
-    const near = found.filter(touches)
-    for (const one of near) found.splice(found.indexOf(one), 1)
-    const lines = [line, ...near.map(one => one.line)]
+    const near = formulas.filter(touches)
+    for (const other of near) formulas.splice(formulas.indexOf(other), 1)
+    const lines = [line, ...near.map(other => other.line)]
     const largest = lines.reduce((a, b) => ((b?.size ?? 0) > (a?.size ?? 0) ? b : a))
-    found.push({ box: unionRects([box, ...near.map(one => one.box)]), line: largest })
+    formulas.push({ box: unionRects([box, ...near.map(other => other.box)]), line: largest })
   }
-  return found
+  return formulas
 }

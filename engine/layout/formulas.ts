@@ -12,7 +12,7 @@ import {
   unionRects
 } from '../../common/rects'
 import type { Rect } from '../types'
-import type { Figure } from './figures'
+import { type Figure, textOf } from './figures'
 
 /** TeX's fonts for formulas, and those of word processors and browsers. */
 const MATH_FONT =
@@ -60,7 +60,6 @@ export const isMath = ({ text, look }: Pick<Word, 'text' | 'look'>) =>
 const isPiece = (word: Word) =>
   isMath(word) || !WORD.test(word.text) || FUNCTION.test(word.text.replace(/\P{L}/gu, ''))
 const isHigh = ({ text, look }: Word) => HIGH_FONT.test(look.font) || HIGH_SIGN.test(text)
-const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
 const lengthOf = (phrases: Phrase[]) => phrases.map(textOf).join('').length
 
 export const areLevel = (a: Rect, b: Rect) =>
@@ -71,26 +70,30 @@ export function findFormulas(phrases: Phrase[], rules: Rect[], sheet: Rect): Fig
   const level = phrases.filter(({ angle }) => !angle)
   const pieces = level.filter(({ words }) => words.every(isPiece))
   if (!pieces.some(({ words }) => words.some(isMath))) return []
-  const texts = level.filter(one => !pieces.includes(one))
+  const texts = level.filter(phrase => !pieces.includes(phrase))
   const textsBeside = (box: Rect, size: number) =>
-    texts.filter(one => areLevel(one, box) && gapBetween(one, box) < IN_TEXT * size)
+    texts.filter(phrase => areLevel(phrase, box) && gapBetween(phrase, box) < IN_TEXT * size)
   // "if x > 0" and the like stand behind what they are said of.
-  const isRemark = (one: Phrase, box: Rect) => one.x > box.x && textOf(one).length < LONGEST_REMARK
-  const apart = pieces.filter(one => textsBeside(one, one.size).every(text => isRemark(text, one)))
-  const held = pieces.filter(one => !apart.includes(one))
+  const isRemark = (phrase: Phrase, box: Rect) =>
+    phrase.x > box.x && textOf(phrase).length < LONGEST_REMARK
+  const apart = pieces.filter(phrase =>
+    textsBeside(phrase, phrase.size).every(text => isRemark(text, phrase))
+  )
+  const held = pieces.filter(phrase => !apart.includes(phrase))
   return formulasAmong(apart).flatMap(parts => {
     const box = unionRects(parts)
-    const size = Math.max(...parts.map(one => one.size))
+    const size = Math.max(...parts.map(phrase => phrase.size))
     const bars = rules.filter(rule => isFractionBar(rule, parts))
     const numbers = numbersOf(parts, level)
     const remarks = textsBeside(box, size)
     // The rest of it is held in a line, and so is all of it.
     const around = padRect(box, size)
-    if (held.some(one => one.words.some(isHigh) && overlaps(one, around))) return []
+    if (held.some(phrase => phrase.words.some(isHigh) && overlaps(phrase, around))) return []
     if (!isFormula(parts, bars.length + numbers.length > 0)) return []
-    if (!remarks.every(one => isRemark(one, box)) || lengthOf(remarks) > lengthOf(parts)) return []
+    if (!remarks.every(phrase => isRemark(phrase, box)) || lengthOf(remarks) > lengthOf(parts))
+      return []
     const room = { ...box, y: box.y - LEAST_ROOM * size, h: box.h + 2 * LEAST_ROOM * size }
-    if (texts.some(one => !remarks.includes(one) && overlaps(one, room))) return []
+    if (texts.some(phrase => !remarks.includes(phrase) && overlaps(phrase, room))) return []
     const labels = [...parts, ...remarks, ...numbers]
     // The bar of a root lies above all that it covers.
     const reach = padRect(box, ABOVE * size)
@@ -104,18 +107,18 @@ export function findFormulas(phrases: Phrase[], rules: Rect[], sheet: Rect): Fig
 function numbersOf(parts: Phrase[], phrases: Phrase[]): Phrase[] {
   const box = unionRects(parts)
   const beside = phrases.filter(
-    one => !parts.includes(one) && one.x > rightOf(box) && areLevel(one, box)
+    phrase => !parts.includes(phrase) && phrase.x > rightOf(box) && areLevel(phrase, box)
   )
-  const isNumber = (one: Phrase) => NUMBER.test(textOf(one))
-  const end = Math.min(...beside.filter(one => !isNumber(one)).map(({ x }) => x))
-  return beside.filter(one => isNumber(one) && one.x < end)
+  const isNumber = (phrase: Phrase) => NUMBER.test(textOf(phrase))
+  const end = Math.min(...beside.filter(phrase => !isNumber(phrase)).map(({ x }) => x))
+  return beside.filter(phrase => isNumber(phrase) && phrase.x < end)
 }
 
 /** Pieces that stand together. Beside each other they have more room than above each other. */
 function formulasAmong(pieces: Phrase[]): Phrase[][] {
-  const size = Math.max(...pieces.map(one => one.size))
+  const size = Math.max(...pieces.map(phrase => phrase.size))
   const squeezed = pieces
-    .filter(one => !NUMBER.test(textOf(one)))
+    .filter(phrase => !NUMBER.test(textOf(phrase)))
     .map(phrase => ({
       x: (phrase.x * ABOVE) / BESIDE,
       w: (phrase.w * ABOVE) / BESIDE,
@@ -139,7 +142,7 @@ function isFractionBar(rule: Rect, parts: Phrase[]): boolean {
   const sides = [true, false].map(isAbove => near.filter(({ base }) => base < rule.y === isAbove))
   // Between the cells of a table there is more room. A root has nothing above its bar.
   const isWhole = (side: Phrase[]) =>
-    side.every((one, i) => !i || one.x - rightOf(side[i - 1]) < IN_TEXT * one.size)
+    side.every((phrase, i) => !i || phrase.x - rightOf(side[i - 1]) < IN_TEXT * phrase.size)
   if (!sides[1].length || !sides.every(isWhole)) return false
   const { x, w } = unionRects(near)
   const reach = OVERHANG * near[0].size

@@ -70,7 +70,7 @@ const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
   const { m, mem } = engine
-  const found = noGraphics()
+  const graphics = noGraphics()
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {
@@ -107,13 +107,13 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
   }
   /** White lines part the cells of a heading that is dark. In a form, they are the frames of its fields. */
   const isOnDark = (line: Rect) => {
-    const below = found.fills.findLast(fill => holdsCentre(fill, line))
+    const below = graphics.fills.findLast(fill => holdsCentre(fill, line))
     return !!below && isDark(below.color)
   }
   /** Answers false for a path that is more than rules and rectangles. */
   const addStraight = (path: number, outer: Matrix): boolean => {
     const count = m.FPDFPath_CountSegments(path)
-    if (count > MOST_SEGMENTS || found.rules.length > MOST_RULES) return false
+    if (count > MOST_SEGMENTS || graphics.rules.length > MOST_RULES) return false
     const points = readPoints(engine, count, i => m.FPDFPath_GetPathSegment(path, i))
     if (count > MOST_ROUNDING && points.some(({ type }) => type === BEZIER)) return false
     const drawn: Corner[][] = []
@@ -131,14 +131,15 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     const edges = subpaths.flatMap(edgesOf)
     if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
     if (points.some(({ type }) => type === BEZIER))
-      found.rounded.push(...subpaths.map(subpath => unionRects(subpath)))
+      graphics.rounded.push(...subpaths.map(subpath => unionRects(subpath)))
     const mode = drawModeOf(engine, path)
     const fill = mode?.fill ? fillOf(engine, path) : null
     const stroke = mode?.stroke ? strokeOf(engine, path) : null
     const isWhite = !!stroke && hexColor(stroke) === '#ffffff'
-    if (stroke?.[3]) found.rules.push(...(isWhite ? edges.filter(isOnDark) : edges).flatMap(asRule))
+    if (stroke?.[3])
+      graphics.rules.push(...(isWhite ? edges.filter(isOnDark) : edges).flatMap(asRule))
     if (stroke?.[3] && !isWhite) {
-      found.squares.push(...subpaths.map(subpath => unionRects(subpath)).filter(isTickBox))
+      graphics.squares.push(...subpaths.map(subpath => unionRects(subpath)).filter(isTickBox))
     }
     if (!fill?.[3]) return true
     // As it looks on white paper.
@@ -147,8 +148,8 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     for (const painted of paintedBoxes(subpaths, mode?.fill === EVEN_ODD)) {
       // Some programs draw a line as a high box that a clipping path cuts down to it.
       const box = clipped(painted, clips)
-      if (box && Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
-      else if (box && (color !== 'ffffff' || isOnDark(box))) found.rules.push(...asRule(box))
+      if (box && Math.min(box.w, box.h) > THICKEST_RULE) graphics.fills.push({ ...box, color })
+      else if (box && (color !== 'ffffff' || isOnDark(box))) graphics.rules.push(...asRule(box))
     }
     return true
   }
@@ -163,13 +164,14 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     if (type === OBJECT.path && addStraight(object, outer)) return
     const box = visibleBox(object, outer)
     if (!box) return
-    if (type === OBJECT.shading && isInBox(object)) found.shaded.push(box)
-    if (type !== OBJECT.image) return void found.artwork.push(box)
+    if (type === OBJECT.shading && isInBox(object)) graphics.shaded.push(box)
+    if (type !== OBJECT.image) return void graphics.artwork.push(box)
     const [a, b] = multiply(matrixOf(engine, object), outer)
-    found.images.push({ ...box, scale: (pixelSizeOf(engine, object)?.[0] ?? 0) / Math.hypot(a, b) })
+    const scale = (pixelSizeOf(engine, object)?.[0] ?? 0) / Math.hypot(a, b)
+    graphics.images.push({ ...box, scale })
   }
   for (const object of objects) visit(object, IDENTITY)
-  return found
+  return graphics
 }
 
 /** Up to this mean of a colour's components, white can be read on it. */

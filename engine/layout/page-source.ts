@@ -96,9 +96,9 @@ function readSource(
     const placed = turnedAnswers(given, shown, geo)
     const web = links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url))
     const phrasesAmong = (some: Glyph[]) => {
-      const found = withoutRepeats(phrasesOf(withoutBlanks(some, placed), web, rules))
-      markUnderlines(found, rules)
-      return found
+      const phrases = withoutRepeats(phrasesOf(withoutBlanks(some, placed), web, rules))
+      markUnderlines(phrases, rules)
+      return phrases
     }
     const all = phrasesAmong(glyphs)
     const sheet = { x: 0, y: 0, w, h }
@@ -117,10 +117,10 @@ function readSource(
       addDrawnTicks(graphics, phrases)
     }
     // The bar of a fraction parts no rows.
-    const own = rules.filter(
+    const tableRules = rules.filter(
       rule => ![...formulas, ...inLine.formulas].some(formula => holdsCentre(formula, rule))
     )
-    const source = { i: page, w, h, turns, phrases, rules: own, fills }
+    const source = { i: page, w, h, turns, phrases, rules: tableRules, fills }
     if (!isQuick) nameFills(doc, page, fills, { geo, turns })
     return {
       source,
@@ -172,16 +172,16 @@ export async function pageSource(
     const png = await engine.encodePicture(pixels, 'image/png', 1)
     look.picture = { png, w: box.w, h: box.h, drop: bottomOf(box) - base }
   }
-  const found: SourcePicture[] = []
+  const shown: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
     const behind = figure.behind || drawn.placed.some(({ box }) => overlaps(box, figure))
     const draw = () => drawFigure(doc, page, figure, drawn.geo, drawn.turns)
     const png =
       pictures === 'places' ? new Uint8Array() : await engine.encodePicture(draw(), 'image/png', 1)
-    found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
+    shown.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
-  return pack({ ...source, pictures: found })
+  return pack({ ...source, pictures: shown })
 }
 
 /** A page's text in the file's order, with each answer beside or below the text that it follows. */

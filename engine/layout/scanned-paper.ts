@@ -97,7 +97,7 @@ export function evenBaselines(glyphs: Glyph[]): void {
     else rows.push([next])
   }
   for (const row of rows) {
-    const base = median(row.map(one => one.base))!
+    const base = median(row.map(placed => placed.base))!
     for (const { word } of row) for (const glyph of word) glyph.base = base
   }
 }
@@ -173,19 +173,21 @@ export function evenSizes(glyphs: Glyph[]): void {
     }
     return Number.POSITIVE_INFINITY
   }
-  const usual = lines.map(line => median(line.flatMap(one => one.word.map(() => sizeOf(one))))!)
+  const usual = lines.map(
+    line => median(line.flatMap(placed => placed.word.map(() => sizeOf(placed))))!
+  )
   // Lines of text don't overlap: what is larger than their distance isn't as large as it says.
   const real = new Map<number, number>()
-  for (const [size, own] of groupBy(lines.keys(), i => usual[i]))
-    real.set(size, median(own.map(i => Math.min(size, pitchOf(i, size))))!)
+  for (const [size, same] of groupBy(lines.keys(), i => usual[i]))
+    real.set(size, median(same.map(i => Math.min(size, pitchOf(i, size))))!)
   const looks = new Map<string, Look>()
   const keys = new Map<Look, number>()
   for (const [i, line] of lines.entries())
-    for (const one of line) {
-      const own = sizeOf(one)
-      const isAlike = Math.max(own, usual[i]) < ALIKE * Math.min(own, usual[i])
-      const size = Math.max(1, Math.round(isAlike ? real.get(usual[i])! : own))
-      for (const glyph of one.word) {
+    for (const placed of line) {
+      const stated = sizeOf(placed)
+      const isAlike = Math.max(stated, usual[i]) < ALIKE * Math.min(stated, usual[i])
+      const size = Math.max(1, Math.round(isAlike ? real.get(usual[i])! : stated))
+      for (const glyph of placed.word) {
         const { look } = glyph
         if (!keys.has(look)) keys.set(look, keys.size)
         const key = `${keys.get(look)} ${size}`
@@ -231,13 +233,13 @@ export function blendIn(glyphs: Glyph[]): void {
   if (!shown.length) return
   const looks = new Map<Look, Look>()
   for (const { word, x, base } of words) {
-    const own = word[0].look
-    if (!own.invisible) continue
+    const scanned = word[0].look
+    if (!scanned.invisible) continue
     const distance = (other: (typeof words)[number]) =>
       Math.abs(other.x - x) + FAR * Math.abs(other.base - base)
     const { look } = shown.reduce((a, b) => (distance(b) < distance(a) ? b : a)).word[0]
-    const isAlike = Math.abs(look.size / own.size - 1) < OTHER_SIZE
-    const size = isAlike ? look.size : own.size
+    const isAlike = Math.abs(look.size / scanned.size - 1) < OTHER_SIZE
+    const size = isAlike ? look.size : scanned.size
     if (looks.get(look)?.size !== size) looks.set(look, { ...look, size, invisible: true })
     for (const glyph of word) glyph.look = looks.get(look)!
   }
