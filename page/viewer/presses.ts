@@ -71,24 +71,15 @@ export class Presses {
     }
     focus()
     const isReading = tool?.id === 'select' || tool?.id === 'hand'
-    if (e.pointerType === 'touch') {
-      this.touches.set(e.pointerId, e)
-      if (this.touches.size === 2) {
-        this.pinch = this.fingers().distance
-        this.drag = null
-        clearInterval(this.edgeTimer)
-        return
-      }
-      // One finger scrolls, which the system does by itself.
-      if (isReading) return
-    }
+    if (e.pointerType === 'touch' && this.startsPinch(e)) return
+    // One finger scrolls, which the system does by itself.
+    if (e.pointerType === 'touch' && isReading) return
     if (pans) this.startPan(e, pansLink)
-    else if (e.button === 0) {
-      // A pen draws at once; its eraser end selects.
-      const draws = e.pointerType === 'pen' && isReading && app.settings.penDraws
-      const used = (draws && getTool('pencil')) || tool
-      if (used && !(used.clickPlaces && this.isSecond(e))) this.startTool(used, e)
-    }
+    if (pans || e.button !== 0) return
+    // A pen draws at once; its eraser end selects.
+    const draws = e.pointerType === 'pen' && isReading && app.settings.penDraws
+    const used = (draws && getTool('pencil')) || tool
+    if (used && !(used.clickPlaces && this.isSecond(e))) this.startTool(used, e)
   }
 
   move(e: PointerEvent): void {
@@ -150,6 +141,15 @@ export class Presses {
     if (!isOnLink || e.button || this.state.space) this.capture(e)
     this.drag = { kind: 'pan', from: e, left: this.el.scrollLeft, top: this.vc.top }
     this.set({ panning: true })
+  }
+
+  private startsPinch(e: PointerEvent): boolean {
+    this.touches.set(e.pointerId, e)
+    if (this.touches.size !== 2) return false
+    this.pinch = this.fingers().distance
+    this.drag = null
+    clearInterval(this.edgeTimer)
+    return true
   }
 
   private zoomByPinch(): void {
