@@ -133,17 +133,19 @@ async function runAlone(
   folders: string[],
   options: ToolOptions & { signal: AbortSignal }
 ): Promise<Buffer> {
+  const runFree = (args: string[]) => runTool(soffice, args, options)
   const run = (args: string[]) => {
-    const { command, args: all } = sandboxed(soffice, args, folders) ?? { command: soffice, args }
-    return runTool(command, all, options)
+    const alone = sandboxed(soffice, args, folders)
+    return alone ? runTool(alone.command, alone.args, options) : runFree(args)
   }
   try {
     return await run(args)
   } catch (failure) {
-    // Only whether it starts decides: a file that makes it fail must not get out.
-    const starts = () => run(['--version']).then(Boolean, () => false)
-    if (options.signal.aborted || (await starts())) throw failure
-    return runTool(soffice, args, options)
+    // Only that it starts nowhere but outside decides. A file that makes it fail must not get out, and a computer that
+    // is out of memory for a moment starts it nowhere.
+    const starts = (run: typeof runFree) => run(['--version']).then(Boolean, () => false)
+    if (options.signal.aborted || !(await starts(runFree)) || (await starts(run))) throw failure
+    return runFree(args)
   }
 }
 
