@@ -61,21 +61,12 @@ interface Parting {
   starts: number[]
 }
 
-/** What each of a table's lines says about its rows. */
-interface Table {
-  size: number
-  pieces: Piece[][]
-  isBelowRule: boolean[]
-  /** It has something in the column that names the rows, or is a title between them. */
-  hasName: boolean[]
-  /** It has text that runs across several columns. */
-  isAcross: boolean[]
-  hasFigures: boolean
-}
-
 const middle = ({ y, h }: TextLine) => y + h / 2
 
-function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]): Table {
+type Table = ReturnType<typeof tableOf>
+
+/** What each of a table's lines says about its rows. */
+function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]) {
   const size = median(lines.map(line => line.size))!
   const pieces = piecesOf(lines.map(({ cells }) => slotsOf(cells, columns)))
   const isBelowRule = lines.map((line, i) => {
@@ -97,7 +88,9 @@ function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]): Table
     size,
     pieces,
     isBelowRule,
+    /** It has something in the column that names the rows, or is a title between them. */
     hasName: lines.map((line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!)),
+    /** It has text that runs across several columns. */
     isAcross: lines.map(({ cells }) => cells.some(isAcross)),
     hasFigures: pieces.some(line => line.some(({ isFigure }) => isFigure))
   }

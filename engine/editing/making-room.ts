@@ -125,34 +125,14 @@ export function makeRoom(
   return growth > 0 ? taken : nothing
 }
 
-interface Below {
-  /** What stands below the paragraph in its column. */
-  bands: Band[]
-  /** Above each band, and below the last one. */
-  gaps: number[]
-  /** The largest gap that is part of the page's layout. */
-  usual: number
-  /** The lower edges of what goes on from beside the paragraph, which are in the bands, and what they belong to. */
-  edges: Map<Thing, Thing>
-  /** Where the first gap begins, and by how much the paragraph narrows it. */
-  from: number
-  growth: number
-  /** The top of the footer, or else the page's lower edge. */
-  foot: number
-  /** How far down the last band may go. */
-  lowest: number
-  /** What moves with the things around it. */
-  marks: Thing[]
-  /** All things whose lines may be torn. */
-  neighbours: Thing[]
-}
+type Below = ReturnType<typeof whatIsBelow>
 
 function whatIsBelow(
   paragraph: Paragraph,
   things: Thing[],
   page: Area,
   { areTexts, isTight, isFull }: Way
-): Below {
+) {
   const { old, now, size, lead } = paragraph
   const otherColumns = columnsBeside(paragraph, things, areTexts)
   const isMark = ({ kind, left, right }: Thing) =>
@@ -183,15 +163,24 @@ function whatIsBelow(
   const gaps = [...bands, { top: floor }].map(({ top }, i) => top - (bands[i - 1]?.bottom ?? from))
   const apart = inOtherColumns(paragraph, things)
   return {
+    /** What stands below the paragraph in its column. */
     bands,
+    /** Above each band, and below the last one. */
     gaps,
+    /** The largest gap that is part of the page's layout. */
     usual: isTight ? LEAST_REST * lead : usualGap(column, paragraph),
+    /** The lower edges of what goes on from beside the paragraph, which are in the bands, and what they belong to. */
     edges,
+    /** Where the first gap begins, and by how much the paragraph narrows it. */
     from,
     growth: to - from,
+    /** The top of the footer, or else the page's lower edge. */
     foot,
+    /** How far down the last band may go. */
     lowest: Math.min(foot - STILL, page.bottom - UNPRINTED),
+    /** What moves with the things around it. */
     marks: flow.filter(isMark),
+    /** All things whose lines may be torn. */
     neighbours: [...otherColumns, ...column].filter(
       thing => !beside.has(thing) && !apart.has(thing)
     )

@@ -11,7 +11,6 @@ import { readFont } from '../content/objects/objects'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
 import { PDFIUM_HYPHEN } from '../pdfium'
-import type { Bounds } from '../polygons'
 import { charBox } from '../reading/char-boxes'
 import { isOwnMark } from '../reading/raised-marks'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from '../reading/reading-order'
@@ -97,7 +96,6 @@ export function readGlyphs(
 class GlyphReader {
   readonly glyphs: Glyph[] = []
   private readonly settingOf: (index: number) => Setting | null
-  private readonly cropBox: Bounds
   /** From user space to the baseline of the last glyph, and the direction of that. */
   private toBaseline: Matrix = [0, 0, 0, 0, 0, 0]
   private angle: number | undefined
@@ -113,9 +111,6 @@ class GlyphReader {
     private readonly ptr: number
   ) {
     this.settingOf = settingReader(engine, textPage, geo, ptr)
-    const { ox: left, oy: bottom, w, h, rot } = geo
-    const [width, height] = rot % 2 ? [h, w] : [w, h]
-    this.cropBox = { left, bottom, right: left + width, top: bottom + height }
   }
 
   read(i: number, unseen: ReadonlySet<number>, tags: ReadonlyMap<number, TextTag>): void {
@@ -185,8 +180,9 @@ class GlyphReader {
     const px = span ? span.origin[0] : mem.f64(ptr)
     const py = span ? span.origin[1] : mem.f64(ptr, 1)
     const { size } = look
-    const { left, bottom, right, top } = this.cropBox
-    if (px < left - size || px > right + size || py < bottom - size || py > top + size) return null
+    const { ox, oy, w, h, rot } = this.geo
+    const [right, top] = rot % 2 ? [ox + h, oy + w] : [ox + w, oy + h]
+    if (px < ox - size || px > right + size || py < oy - size || py > top + size) return null
     if (angle !== this.angle) this.toBaseline = baselineMatrix(this.geo, (this.angle = angle))
     const [a, b, c, d, e, f] = this.toBaseline
     const x = a * px + c * py + e
@@ -217,10 +213,9 @@ class GlyphReader {
 
   /** The ink of a sign that may be higher than its line. */
   private highInk(index: number, text: string, base: number, { highSigns, look }: Setting) {
-    const isHighFont = highSigns === 'all'
-    if (!isHighFont && (highSigns === 'none' || !mayBeHigh(text))) return undefined
+    if (highSigns === 'none' || (highSigns === 'some' && !mayBeHigh(text))) return undefined
     const ink = this.inkOf(index)
-    return ink && (isHighFont || isHigh(ink, base, look.size)) ? ink : undefined
+    return ink && (highSigns === 'all' || isHigh(ink, base, look.size)) ? ink : undefined
   }
 
   private inkOf(index: number): Glyph['ink'] {
