@@ -98,14 +98,12 @@ function slotOf(edges: number[], place: number): number {
   )
 }
 
-function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
-  const across = source.rules.filter(({ h }) => !h)
-  const down = source.rules.filter(({ w }) => !w)
-  const drawn = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
-  const { xs, phrases } = withUnruledColumns(drawn, all, jump)
+/** Where rules show that rows begin. */
+function ruledLevels(rules: Rect[], xs: number[]): number[] {
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
-  const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
+  const edges = rules.filter(rule => !rule.h && (isEdge(rule.x) || isEdge(rightOf(rule))))
+  const down = rules.filter(({ w }) => !w)
   // Under a heading over several columns, a row may show only in that the columns' rules begin.
   const goesUp = (rule: Rect) =>
     down.some(
@@ -114,12 +112,17 @@ function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
         other.y < rule.y - SNAP &&
         bottomOf(other) > rule.y - SNAP
     )
-  const starts =
-    down.length > MOST_PIECES ? [] : down.filter(rule => !goesUp(rule)).map(({ y }) => y)
-  const ruled = edgesOf([box.y, bottomOf(box), ...levels, ...starts])
+  const starts = down.length > MOST_PIECES ? [] : down.filter(rule => !goesUp(rule))
+  return [...edges, ...starts].map(({ y }) => y)
+}
+
+function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
+  const down = source.rules.filter(({ w }) => !w)
+  const drawn = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
+  const { xs, phrases } = withUnruledColumns(drawn, all, jump)
+  const ruled = edgesOf([box.y, bottomOf(box), ...ruledLevels(source.rules, xs)])
   if (drawn.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
   const ys = withUnruledRows(ruled, xs, phrases)
-
   const grid = gridOf(source, xs, ys)
   const { rows, hasTop, hasLeft } = grid
   const [height, width] = [ys.length - 1, xs.length - 1]
@@ -127,37 +130,30 @@ function gridTable(source: PageSource, box: Rect, all: Phrase[], jump: Jump) {
   for (const phrase of phrases)
     slots[slotOf(ys, phrase.y + phrase.h / 2)][slotOf(xs, phrase.x + phrase.w / 2)].push(phrase)
 
+  const hasText = (r: number, from: number, to: number) =>
+    slots[r].slice(from, to).some(slot => slot.length)
+  const isCrossed = (r: number, edge: number) =>
+    slots[r].some(slot => slot.some(one => one.x < edge - SNAP && rightOf(one) > edge + SNAP))
+  /** Without a rule between them, neighbours are one cell unless each has text of its own. */
+  const takesNext = (r: number, c: number, end: number) =>
+    !hasLeft(r, end) &&
+    !rows[r].some(({ column }) => column === end) &&
+    (isCrossed(r, xs[end]) ||
+      (drawn.includes(xs[end]) && !(hasText(r, c, end) && hasText(r, end, end + 1))))
+  /** Whether a cell goes on in this row. Beside the frame of a table's totals, each has a name of its own. */
+  const goesOn = (r: number, c: number, end: number) =>
+    ruled.includes(ys[r]) &&
+    (hasLeft(r, c) || !hasText(r - 1, c, end) || !hasText(r, c, end)) &&
+    xs.slice(c, end).every((_, k) => !hasTop(r, c + k) && (!k || !hasLeft(r, c + k)))
   let [made, filled] = [0, 0]
   for (let r = 0; r < height; r++)
-    for (let c = 0, end = 1; c < width; c = end++) {
+    for (let c = 0, end = 0; c < width; c = end) {
       const above = rows[r].find(({ column }) => column === c)
-      if (above) {
-        end = c + above.colSpan
-        continue
-      }
-      const isTaken = (column: number) => rows[r].some(cell => cell.column === column)
-      // Without a rule between them, neighbours are one cell unless each has text of its own.
-      const hasText = (from: number, to: number) =>
-        slots[r].slice(from, to).some(slot => slot.length)
-      const isCrossed = (edge: number) =>
-        slots[r].some(slot => slot.some(one => one.x < edge - SNAP && rightOf(one) > edge + SNAP))
-      while (
-        end < width &&
-        !hasLeft(r, end) &&
-        !isTaken(end) &&
-        (isCrossed(xs[end]) ||
-          (drawn.includes(xs[end]) && (!hasText(c, end) || !hasText(end, end + 1))))
-      )
-        end++
-      // Beside the frame of a table's totals, each has a name of its own.
-      const isNamed = (row: number) => slots[row].slice(c, end).some(slot => slot.length)
-      const isOpen = (row: number) => !hasLeft(row, c) && isNamed(row - 1) && isNamed(row)
-      const goesOn = (row: number) =>
-        ruled.includes(ys[row]) &&
-        !isOpen(row) &&
-        xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
+      end = c + (above?.colSpan ?? 1)
+      if (above) continue
+      while (end < width && takesNext(r, c, end)) end++
       let low = r + 1
-      while (low < height && goesOn(low)) low++
+      while (low < height && goesOn(low, c, end)) low++
       const content = slots.slice(r, low).flatMap(row => row.slice(c, end).flat())
       grid.add(content, [r, low], [c, end])
       made++
