@@ -31,22 +31,13 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   for (let i = 0; i < glyphs.length; i++) {
     const glyph = glyphs[i]
     const { text, x, w, base, look, tag, at } = glyph
-    const size = Math.max(look.size, last?.look.size ?? 0)
-    const step = last ? Math.abs(base - last.base) : 0
-    const smaller = Math.min(look.size, last?.look.size ?? 0)
-    // A subtitle begins below its title, whose size may be larger than the distance between them.
-    const isBelow = !!last && step > 0.4 * smaller && rightOf(last) - x > SCRIPTS * smaller
-    const isOnLine = last?.angle === glyph.angle && step < 0.6 * size && !isBelow
     // Right-to-left text grows at the left end, where a number in it begins with its far side.
     const end = x + w < left ? endOfRun(glyphs, i) : x + w
-    const reach = Math.max(x - right, left - end)
-    // A cell of a table may stand close beside another one's first line.
-    const isApart = !glyph.typed && !!glyph.space && step > APART * smaller && reach > APART * size
-    const isOther = isApart || glyph.space === 'cell' || last?.tag?.cell !== glyph.tag?.cell
-    if (!isOnLine || isOther || reach > PHRASE_GAP * size) {
+    if (!last || beginsPhrase(glyph, last, Math.max(x - right, left - end))) {
       finish()
       left = right = x
     }
+    const size = Math.max(look.size, last?.look.size ?? 0)
     const gap = last ? Math.max(x - rightOf(last), last.x - end) : 0
     // Some writers put a space under a ligature, where it takes no room.
     const isAfterLigature = !!last && (last.text.length > 1 || last.x === glyphs[i - 2]?.x)
@@ -62,7 +53,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       word.look === look &&
       word.tag === tag &&
       word.href === href &&
-      step < 0.15 * size
+      Math.abs(base - last!.base) < 0.15 * size
     ) {
       word.text += text
       word.chars![1] = at + 1
@@ -98,6 +89,20 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   }
   finish()
   return phrases
+}
+
+/** `reach`: how far the glyph is from the phrase that ends with `last`. */
+function beginsPhrase(glyph: Glyph, last: Glyph, reach: number): boolean {
+  if (last.angle !== glyph.angle || glyph.space === 'cell' || last.tag?.cell !== glyph.tag?.cell)
+    return true
+  const small = Math.min(glyph.look.size, last.look.size)
+  const large = Math.max(glyph.look.size, last.look.size)
+  const step = Math.abs(glyph.base - last.base)
+  // A subtitle begins below its title, whose size may be larger than the distance between them.
+  const isBelow = step > 0.4 * small && rightOf(last) - glyph.x > SCRIPTS * small
+  // A cell of a table may stand close beside another one's first line.
+  const isApart = !glyph.typed && !!glyph.space && step > APART * small && reach > APART * large
+  return isBelow || isApart || step >= 0.6 * large || reach > PHRASE_GAP * large
 }
 
 /** So many dots and more lead from a text to what stands behind them. Fewer are an ellipsis. */
