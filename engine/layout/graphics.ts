@@ -115,32 +115,21 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     const count = m.FPDFPath_CountSegments(path)
     if (count > MOST_SEGMENTS || graphics.rules.length > MOST_RULES) return false
     const points = readPoints(engine, count, i => m.FPDFPath_GetPathSegment(path, i))
-    if (count > MOST_ROUNDING && points.some(({ type }) => type === BEZIER)) return false
-    const drawn: Corner[][] = []
-    for (const point of onPage(points, multiply(matrixOf(engine, path), outer))) {
-      if (point.type === MOVE || !drawn.length) drawn.push([])
-      const subpath = drawn.at(-1)!
-      subpath.push(point)
-      if (point.close) subpath.push({ ...subpath[0], type: LINE })
-    }
-    const subpaths = drawn.flatMap(subpath => {
-      const corners = cornersOf(subpath)
-      return corners && corners.length <= MOST_CORNERS ? [corners] : []
-    })
-    if (subpaths.length < drawn.length) return false
-    const edges = subpaths.flatMap(edgesOf)
-    if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
-    if (points.some(({ type }) => type === BEZIER))
-      graphics.rounded.push(...subpaths.map(subpath => unionRects(subpath)))
+    const isRounded = points.some(({ type }) => type === BEZIER)
+    if (count > MOST_ROUNDING && isRounded) return false
+    const subpaths = straightSubpaths(onPage(points, multiply(matrixOf(engine, path), outer)))
+    if (!subpaths) return false
+    const boxes = subpaths.map(subpath => unionRects(subpath))
+    if (isRounded) graphics.rounded.push(...boxes)
     const mode = drawModeOf(engine, path)
-    const fill = mode?.fill ? fillOf(engine, path) : null
     const stroke = mode?.stroke ? strokeOf(engine, path) : null
-    const isWhite = !!stroke && hexColor(stroke) === '#ffffff'
-    if (stroke?.[3])
+    if (stroke?.[3]) {
+      const edges = subpaths.flatMap(edgesOf)
+      const isWhite = hexColor(stroke) === '#ffffff'
       graphics.rules.push(...(isWhite ? edges.filter(isOnDark) : edges).flatMap(asRule))
-    if (stroke?.[3] && !isWhite) {
-      graphics.squares.push(...subpaths.map(subpath => unionRects(subpath)).filter(isTickBox))
+      if (!isWhite) graphics.squares.push(...boxes.filter(isTickBox))
     }
+    const fill = mode?.fill ? fillOf(engine, path) : null
     if (!fill?.[3]) return true
     // As it looks on white paper.
     const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
@@ -172,6 +161,23 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
   }
   for (const object of objects) visit(object, IDENTITY)
   return graphics
+}
+
+/** The corners of a path that has only level and upright edges; null for any other. */
+function straightSubpaths(points: Corner[]): Corner[][] | null {
+  const drawn: Corner[][] = []
+  for (const point of points) {
+    if (point.type === MOVE || !drawn.length) drawn.push([])
+    const subpath = drawn.at(-1)!
+    subpath.push(point)
+    if (point.close) subpath.push({ ...subpath[0], type: LINE })
+  }
+  const subpaths = drawn.map(cornersOf)
+  const isStraight = (corners: Corner[] | null) =>
+    !!corners &&
+    corners.length <= MOST_CORNERS &&
+    edgesOf(corners).every(({ w, h }) => Math.min(w, h) <= STRAIGHT)
+  return subpaths.every(isStraight) ? (subpaths as Corner[][]) : null
 }
 
 /** Up to this mean of a colour's components, white can be read on it. */
