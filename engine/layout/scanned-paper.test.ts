@@ -6,8 +6,9 @@ import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
+import type { PageGeometry } from '../types'
 import type { Glyph } from './glyphs'
-import { evenBaselines } from './scanned-paper'
+import { evenBaselines, evenSizes, levelText, slopeOf } from './scanned-paper'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -117,7 +118,7 @@ test('a caption on a scan is smaller than the text beside it', async () => {
   })
   docs.open('doc', file)
   const lineOf = (text: string, x: number, h: number, base: number) =>
-    text.split(' ').map((text, i) => ({ text, x: x + 3 * h * i, y: base - h, w: 2.5 * h, h }))
+    text.split(' ').map((text, i) => ({ text, x: x + 2.2 * h * i, y: base - h, w: 1.8 * h, h }))
   OPS.addOcrText(docs, 'doc', 0, [
     ...[100, 109, 118].flatMap(base => lineOf('Half This Tall', 20, 8, base)),
     ...[100, 118].flatMap(base => lineOf('Told That Hall', 150, 12, base))
@@ -138,6 +139,37 @@ test('the words of a row have one baseline, also between the lines of the cell b
     glyphs.map(({ base }) => base),
     [152.9, 157, 157, 161, 157]
   )
+})
+
+/** A word of a text layer whose letters are all as wide. */
+const letters = (word: string, x: number, base: number, w: number, size: number): Glyph[] =>
+  [...word].map((text, i) => {
+    const look = { size, invisible: true } as Glyph['look']
+    return { text, x: x + i * w, w, base, angle: 0, look, at: i, space: i ? null : 'real' }
+  })
+
+test('where a layer has set each line level, those of other columns tell how the scan slopes', () => {
+  const slope = 0.008
+  const [left, right] = [50, 350]
+  const column = (x: number) =>
+    [0, 1, 2, 3, 4, 5].flatMap(row =>
+      letters('1,250', x, 200 + 12 * row + slope * (x - SIDE / 2), 5, 9)
+    )
+  const glyphs = [...column(left), ...column(right)]
+  assert.ok(Math.abs(slopeOf(glyphs) - slope) < 0.001)
+  levelText(glyphs, slopeOf(glyphs), { w: SIDE, h: SIDE } as PageGeometry)
+  const bases = glyphs.map(({ base }) => base)
+  for (const [i, base] of bases.slice(0, 30).entries())
+    assert.ok(Math.abs(base - bases[i + 30]) < 0.5)
+  assert.equal(slopeOf(column(left)), 0)
+})
+
+test('type of a fixed pitch is larger than its low letters say', () => {
+  const glyphs = ['account', 'number', 'agreed'].flatMap((word, i) =>
+    letters(word, 50 * i, 100, 4.8, 6)
+  )
+  evenSizes(glyphs)
+  for (const { look } of glyphs) assert.ok(look.size >= 8 && look.size <= 10)
 })
 
 test('the strokes of an engraving are no rules', async () => {

@@ -7,7 +7,7 @@ import { clusters, holdsCentre, overlaps, padRect, rightOf, turnRect } from '../
 import type { OpenDocument } from '../open-document'
 import { render } from '../reading/rendering'
 import { findRules } from '../scans/full-rules'
-import { heightOf } from '../scans/line-fit'
+import { heightOf, widthOf } from '../scans/line-fit'
 import { histogramOf, lumaOf, quantile } from '../scans/marks'
 import { lightenStamps } from '../scans/stamps'
 import type { PageGeometry, Point, Rect } from '../types'
@@ -24,6 +24,8 @@ const [AHEAD, STEEPEST] = [5, 0.1]
 const [UNEVEN, INK_SHARE] = [1.15, 0.9]
 /** A text of so many words at least has a size of its own beside another one, such as a caption's. */
 const LEAST_TEXT = 3
+/** A word of so many letters tells how wide they are. */
+const LONG_WORD = 3
 /** In ems: baselines of a line differ less. Text whose size differs by the second factor is another one beside it. */
 const [SAME_LINE, ALIKE] = [0.25, 1.6]
 /** As a share of the size that a layer states: lines that seem closer to each other have misplaced baselines. */
@@ -57,6 +59,42 @@ function wordsOf(glyphs: Glyph[]): { word: Glyph[]; x: number; base: number }[] 
     })
 }
 
+/** Words that a layer has set on one level baseline, though their line may fall: it runs through the line's middle. */
+function runsOf(glyphs: Glyph[]): ReturnType<typeof wordsOf> {
+  const runs: ReturnType<typeof wordsOf> = []
+  for (const next of wordsOf(glyphs)) {
+    const run = runs.at(-1)
+    if (run && next.base === run.base && next.x > run.x) {
+      run.word.push(...next.word)
+      run.x = (run.word[0].x + rightOf(next.word.at(-1)!)) / 2
+    } else runs.push(next)
+  }
+  return runs
+}
+
+/** In points: baselines that are so near are those of one row. */
+const ON_ROW = 0.5
+/** The slopes on which lines are tried that are set level. */
+const [STEEPEST_LEVEL, SLOPE_STEP] = [0.03, 0.0005]
+/** So many more lines, and such a share of them, must meet on a slope than on level rows. */
+const [MORE, MORE_OF_ALL] = [3, 0.15]
+
+/** The slope on which the lines of different columns meet in rows, where each line by itself is set level. */
+function slopeOfRows(glyphs: Glyph[]): number {
+  const lines = runsOf(glyphs).filter(({ word }) => word.length > 1 && word[0].look.invisible)
+  const meetingOn = (slope: number) => {
+    const places = lines.map(({ x, base }) => base - slope * x).sort((a, b) => a - b)
+    const closeness = places.map((place, i) => (i ? 1 - (place - places[i - 1]) / ON_ROW : 0))
+    return closeness.reduce((sum, close) => sum + Math.max(0, close), 0)
+  }
+  let [best, most] = [0, meetingOn(0) + Math.max(MORE, MORE_OF_ALL * lines.length)]
+  for (let slope = -STEEPEST_LEVEL; slope <= STEEPEST_LEVEL; slope += SLOPE_STEP) {
+    const meeting = meetingOn(slope)
+    if (meeting > most) [best, most] = [slope, meeting]
+  }
+  return best
+}
+
 /** How much the lines fall to the right, as a slope. Level text gives 0. */
 export function slopeOf(glyphs: Glyph[]): number {
   const words = wordsOf(glyphs)
@@ -68,12 +106,12 @@ export function slopeOf(glyphs: Glyph[]): number {
     })
     return later ? [(later.base - base) / (later.x - x)] : []
   })
-  return median(slopes) ?? 0
+  return median(slopes) || slopeOfRows(glyphs)
 }
 
 /** Turns the text so that its lines are level. */
 export function levelText(glyphs: Glyph[], slope: number, { w, h }: PageGeometry): void {
-  for (const { word, x, base } of wordsOf(glyphs))
+  for (const { word, x, base } of runsOf(glyphs))
     for (const glyph of word) {
       glyph.x += slope * (base - h / 2)
       glyph.base -= slope * (x - w / 2)
@@ -102,8 +140,11 @@ export function evenBaselines(glyphs: Glyph[]): void {
   }
 }
 
-/** In ems: words that are so far from the space behind the last one have room of their own. */
-const ROOM = 0.1
+/**
+ * In ems: words that are so far from the space behind the last one have room of their own. In type of a fixed pitch
+ * and on justified lines, some words have that in any layer.
+ */
+const ROOM = 0.15
 
 /**
  * Some text layers stretch each word and the space behind it over the word's ink, so that its letters end too
@@ -116,7 +157,8 @@ export function spreadWords(glyphs: Glyph[]): void {
     if (!last.trailing || !next || Math.abs(next.base - base) > last.look.size / 4) return []
     return (next.word[0].x - last.x - last.w - last.trailing) / last.look.size
   })
-  if ((median(rooms) ?? 0) < ROOM) return
+  const narrow = rooms.sort((a, b) => a - b)[rooms.length >> 2] ?? 0
+  if (narrow < ROOM) return
   for (const { word } of words) {
     const [{ x: from }, last] = [word[0], word.at(-1)!]
     const wider = 1 + (last.trailing ?? 0) / (last.x + last.w - from)
@@ -161,7 +203,13 @@ export function evenSizes(glyphs: Glyph[]): void {
     const uneven = spread(line.map(({ word }) => word[0].look.size))
     return uneven > UNEVEN && spread(line.map(inkOf)) < uneven
   })
-  const sizeOf = 2 * areInks.length > telling.length ? inkOf : ({ word }: Word) => word[0].look.size
+  const statedOf =
+    2 * areInks.length > telling.length ? inkOf : ({ word }: Word) => word[0].look.size
+  const wider = median(
+    words.flatMap(one => (one.word.length < LONG_WORD ? [] : emOf(one.word) / statedOf(one)))
+  )
+  const larger = wider && wider > UNEVEN ? wider : 1
+  const sizeOf = (word: Word) => larger * statedOf(word)
   const isBelow = (a: Word, b: Word) =>
     a.word[0].x < rightOf(b.word.at(-1)!) && b.word[0].x < rightOf(a.word.at(-1)!)
   /** How far it is to the next line below a text. */
@@ -195,6 +243,12 @@ export function evenSizes(glyphs: Glyph[]): void {
         glyph.look = looks.get(key)!
       }
     }
+}
+
+/** The size of type in which these letters are as wide. */
+const emOf = (word: Glyph[]) => {
+  const last = word.at(-1)!
+  return (last.x + last.w - word[0].x) / widthOf(word.map(({ text }) => text))
 }
 
 /** In ems: how far from a rule the stroke stands that was read out of it. Letters are placed by their word's width. */

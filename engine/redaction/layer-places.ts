@@ -4,6 +4,7 @@
 // the paper above small letters, are blank. What one word leaves open, those around it decide.
 import { median } from '../../common/median'
 import { findRules } from '../scans/ink-words'
+import { advanceOf, widthOf } from '../scans/line-fit'
 import { lumaOf } from '../scans/marks'
 import type { PagePixels } from '../types'
 
@@ -27,16 +28,6 @@ interface Displacement {
   /** Whether there is ink like that of a word. */
   hasInk: boolean
 }
-
-/** How wide characters are, in ems. */
-const ADVANCES: [RegExp, number][] = [
-  [/[.,:;'’!|·ijlI]/, 0.26],
-  [/[ftr()[\]{}/\\"\-–]/, 0.34],
-  [/[mwMW@%—]/, 0.87],
-  [/\p{Lu}/u, 0.68],
-  [/[\u3000-\u9fff\uac00-\ud7af]/, 1]
-]
-const advanceOf = (char: string) => ADVANCES.find(([chars]) => chars.test(char))?.[1] ?? 0.53
 
 /** From the baseline up, in ems: what only tall letters fill, what nearly all do, and what hangs. */
 const [UPPER, MIDDLE, LOWER] = [
@@ -241,8 +232,7 @@ function neighboursOf(i: number, words: LayerWord[], frames: Frame[], em: number
 const lengthOf = ({ from, to }: LayerWord) => Math.hypot(to[0] - from[0], to[1] - from[1])
 
 const emOf = ({ chars, from, to }: LayerWord) =>
-  Math.hypot(to[0] - from[0], to[1] - from[1]) /
-  chars.reduce((sum, char) => sum + advanceOf(char), 0)
+  Math.hypot(to[0] - from[0], to[1] - from[1]) / widthOf(chars)
 
 /** The quarter turn in which a word runs, and by how much it leans from that. */
 function frameOf({ from, to, up }: LayerWord) {

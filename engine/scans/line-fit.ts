@@ -222,6 +222,17 @@ export function heightOf(text: string): number {
   return (IS_TALL.test(letters) ? TALL : SMALL) + (HANGS.test(text) ? ROW - TALL : 0)
 }
 
+/** How wide characters are, in ems. */
+const ADVANCES: [RegExp, number][] = [
+  [/[.,:;'’!|·ijlI]/, 0.26],
+  [/[ftr()[\]{}/\\"\-–]/, 0.34],
+  [/[mwMW@%—]/, 0.87],
+  [/\p{Lu}/u, 0.68],
+  [/[\u3000-\u9fff\uac00-\ud7af]/, 1]
+]
+export const advanceOf = (char: string) => ADVANCES.find(([chars]) => chars.test(char))?.[1] ?? 0.53
+export const widthOf = (chars: string[]) => chars.reduce((sum, char) => sum + advanceOf(char), 0)
+
 /** The nearest pixel for each place; white beyond the picture. */
 function cutOut(
   picture: LumaPicture,
