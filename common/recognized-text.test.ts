@@ -41,7 +41,13 @@ const ADDRESSES: [read: string, found: string][] = [
   ['Ann Lee: write to ann lee@post.example, then', 'ann lee@post.example'],
   ['Ann Lee: write to lee@post.example, then', 'lee@post.example'],
   ['Lee Ann 12 ann lee@post.example, then', 'ann lee@post.example'],
+  ['to ann .lee@post.example, then', 'ann .lee@post.example'],
+  ['to ann.lee@long-name .example. Then', 'ann.lee@long-name .example'],
+  ['to ann.lee@long-name. example', 'ann.lee@long-name. example'],
+  ['to ann.lee@long-name, example', 'ann.lee@long-name, example'],
+  ['to ann.lee@long-name, then go', ''],
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
+  ['Call (01572) 496 B26 now', '(01572) 496 B26'],
   ['at +44.20 7946 0004 now', '+44.20 7946 0004'],
   ['is .555 ann@post.example, then', 'ann@post.example'],
   ['to ann.lee@long\nname.example, then', 'ann.lee@long\nname.example'],
@@ -51,7 +57,11 @@ const ADDRESSES: [read: string, found: string][] = [
   ['for S67,711.32 a year', 'S67,711.32'],
   ['for E7,711.32 a year', 'E7,711.32'],
   ['for £8 11S a year', '£8 11S'],
-  ['for £9:370:51 a year', '£9:370:51']
+  ['for £9:370:51 a year', '£9:370:51'],
+  ['12\t$43, 377\t8', '$43, 377'],
+  ['12\t£1, 747.:06', '£1, 747.:06'],
+  ['12\t£3,553 4\n8', '£3,553 4'],
+  ['for £5 12 pieces', '£5']
 ]
 
 for (const [read, found] of ADDRESSES)

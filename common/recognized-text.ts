@@ -62,6 +62,11 @@ const SLIPS: [RegExp, string][] = [
   [/(?<=[\p{L}\d])[®©](?=[\w-]+\.\w)/gu, '@'],
   // "ann. lee@post.example", "ann.lee smith@post.example".
   [/(?<=\p{Ll}\.|\.\p{L}[\p{L}\d]+) (?=[\p{L}\d._-]+@)/gu, '_'],
+  // "ann .lee@post.example" and "ann@post .example".
+  [/(?<=(?<!\p{L})\p{Ll}{2,}) (?=\.\p{Ll}[\p{L}\d._-]*@)|(?<=@[\w-]+) (?=\.[a-z]{2})/gu, '_'],
+  // "ann@post. example" and "ann@post, example" at the end of a line.
+  [/(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d-]{2,})[.,](?= \p{Ll}{2,}(?:[^\p{L}\d ]|$))/gu, '_'],
+  [/(?<=@[\w-]+_) (?=\p{Ll}{2,}(?:[^\p{L}\d ]|$))/gu, '.'],
   // "ann@post. example.com", "ann@post office.example", and a domain that goes on in the next line.
   [/(?<=@[\w-]+[.-]?) (?=(?:[\w-]+ )?[\w-]+\.[a-z]{2})/g, '_'],
   [/(?<=@[\w-]+)\n(?=[\w-]+\.[a-z]{2})/g, '_'],
@@ -74,7 +79,7 @@ const SLIPS: [RegExp, string][] = [
   [/(?<=\d)[oO]|(?<!\p{L})[oO](?=\d)/gu, '0'],
   [/(?<=\d)[Il|](?![\p{L}])/gu, '1'],
   [/(?<=\d)[sS](?!\p{L})/gu, '5'],
-  [/(?<=\d)B(?!\p{L})/gu, '8']
+  [/(?<=\d)B(?!\p{L})|(?<=\d )B(?=\d\d)/gu, '8']
 ]
 
 const withoutSlips = (text: string) =>
@@ -105,9 +110,16 @@ export function readingsAsMeant<Reading extends { text: string }>(reading: Readi
   return text === reading.text ? [] : [{ ...reading, text }]
 }
 
+/** What recognition leaves of a figure that it has parted: behind a sign, or at the end of its cell. */
+const REST = /^(?:[.,:;]?\d)*/
+const REST_OF_AMOUNT = /^(?:[.,:;]{0,2}(?: [.,:;]?)?\d)+(?=\s*(?:[\n\t\0]|$))/
+
 /** Recognition may have put a sign too many into a figure, which goes as a whole. */
 export const toFigureEnds = (text: string, ranges: Range[]): Range[] =>
   ranges.map(([start, end]) => {
-    const rest = /\d/.test(text[end - 1]!) ? /^(?:[.,:;]?\d)*/.exec(text.slice(end))![0] : ''
+    if (!/\d/.test(text[end - 1]!)) return [start, end]
+    const behind = text.slice(end)
+    const isAmount = /^\p{Sc}/u.test(text.slice(start, end))
+    const rest = (isAmount && REST_OF_AMOUNT.exec(behind)?.[0]) || REST.exec(behind)![0]
     return [start, end + rest.length]
   })
