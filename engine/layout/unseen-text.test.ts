@@ -199,3 +199,22 @@ test('text under the picture of a scan stays as well', async () => {
   })
   assert.equal(text, 'recognised')
 })
+
+test('a recognised word stays whose ink stands half a line lower, unless that is another word or a rule', async () => {
+  const text = await seenText(async page => {
+    // Strokes 16 points below the first word and in the third one, and a rule under the last.
+    const hasStrokes = (x: number, y: number) =>
+      x % 4 === 0 && x > 50 && x < 110 && [98, 298].some(top => y > top && y < top + 17)
+    const png = makePng(612, 792, (x, y) =>
+      hasStrokes(x, y) || (y > 512 && y < 516) ? [20, 20, 20] : [250, 250, 250]
+    )
+    page.drawImage(await page.doc.embedPng(png), { x: 0, y: 0, width: 612, height: 792 })
+    recognised(page, 'first', 792 - 60)
+    recognised(page, 'lower', 792 - 99)
+    recognised(page, 'secret', 792 - 299)
+    recognised(page, 'shown', 792 - 315)
+    recognised(page, 'secret', 792 - 500)
+    recognised(page, 'last', 792 - 600)
+  })
+  assert.equal(text, 'lower shown')
+})

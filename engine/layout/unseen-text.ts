@@ -35,6 +35,10 @@ const FAINTEST = 3
 const LEAST_INK = 40
 /** The share of a word's height that is left out at each side. */
 const WORD_RIM = 0.25
+/** In heights of a word: how much lower its ink may stand, or higher. */
+const BESIDE = [0.6, 0.85, -0.6, -0.85]
+/** The share of its box from the middle of a line to the paper above and below it. */
+const LINE_SHARE = 0.7
 const RENDER_SCALE = 1.5
 const LONGEST_SIDE_PX = 2000
 /** In points: nobody can read lower text, whose ink is no more than a hairline. */
@@ -350,9 +354,53 @@ function withoutInk(
   for (const [i, { isSign, index }] of chars.entries())
     if (isSign && !seen[i]) seen[i] = chars[i - 1]?.index === index - 1 ? seen[i - 1] : seen[i + 1]
   const unseen = chars.filter((_, i) => !seen[i])
-  return wordsOf(unseen).flatMap(word => {
-    const isWordOnInk = isOnInk(unionRects(word))
-    return word.map(char => ({ ...char, isOnInk: isWordOnInk }))
+  const words = wordsOf(unseen).map(chars => {
+    const box = unionRects(chars)
+    return { chars, box, isOnInk: isOnInk(box) }
+  })
+  const onInk = words.filter(word => word.isOnInk)
+  /** How many strokes a row of pixels crosses. */
+  const strokesIn = (y: number, { left, right, row }: ReturnType<typeof pixelsOf>) => {
+    let [count, lightest] = [0, 0]
+    for (let at = y * row + left; at < y * row + right; at += 4)
+      lightest = Math.max(lightest, bare.data[at + 1])
+    const isInk = (at: number) => bare.data[at + 1] < lightest - LEAST_INK
+    for (let at = y * row + left + 4; at < y * row + right; at += 4)
+      if (isInk(at) && !isInk(at - 4)) count++
+    return count
+  }
+  /** Beyond what was drawn, nothing shows that there is paper. */
+  const UNKNOWN = 1
+  /** Whether an area has a line of letters in its middle, with paper above and below. */
+  const hasLine = (area: Rect, letters: number) => {
+    const pixels = pixelsOf(area, [0, 0])
+    const middle = Math.round((pixels.top + pixels.bottom) / 2)
+    const reach = Math.round(LINE_SHARE * (pixels.bottom - pixels.top))
+    const strokes = Array.from({ length: 2 * reach + 1 }, (_, i) => middle - reach + i).map(y =>
+      y >= 0 && y < bare.h ? strokesIn(y, pixels) : UNKNOWN
+    )
+    const isPaper = (some: number[]) => some.some(count => !count)
+    return (
+      strokes[reach] >= Math.max(2, letters / 2) &&
+      isPaper(strokes.slice(0, reach)) &&
+      isPaper(strokes.slice(reach))
+    )
+  }
+  /**
+   * A text layer may set a cell's only line as high as the first of two beside it. Then its ink stands higher or lower,
+   * where no other word is.
+   */
+  const isBesideInk = ({ chars, box }: (typeof words)[number]) =>
+    chars[0].isUnpainted &&
+    box.w > box.h &&
+    BESIDE.some(share => {
+      const area = { ...box, y: box.y + share * box.h }
+      const core = padRect(area, -0.2 * area.h)
+      return hasLine(area, chars.length) && !onInk.some(other => overlaps(other.box, core))
+    })
+  return words.flatMap(word => {
+    const isWordOnInk = word.isOnInk || isBesideInk(word)
+    return word.chars.map(char => ({ ...char, isOnInk: isWordOnInk }))
   })
 }
 
