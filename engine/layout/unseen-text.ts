@@ -10,25 +10,16 @@ import {
   SQUARE,
   STAMP
 } from '../../common/annot-subtypes'
-import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
-import { OBJECT } from '../../common/page-objects'
 import { holdsCentre, intersection, overlaps, padRect, unionRects } from '../../common/rects'
 import { eachAnnot } from '../annots/annotations'
-import { objectsOf, objectsOfForm } from '../content/loaded-page'
-import { marksOf, nameOf } from '../content/marks'
-import { drawModeOf, matrixOf } from '../content/objects/object-reading'
-import { readableFile } from '../file/document-edit'
-import type { LoadedFile } from '../file/loaded-file'
+import { objectsOf } from '../content/loaded-page'
 import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { CachedPage } from '../pages/page-cache'
 import { render } from '../reading/rendering'
 import type { PageGeometry, Rect } from '../types'
+import { type Doubt, doubtfulTexts, LEAST_COVER, LOWEST_TEXT } from './doubtful-texts'
 
-/** Text rendering modes that paint nothing (ISO 32000-1, 9.3.6). */
-const UNPAINTED = [3, 7]
-/** Colours that differ by less in each component may be one to the eye, so the pixels decide. */
-const LEAST_CONTRAST = 48
 /** Ink that changes no component of a pixel by more can't be seen. */
 const FAINTEST = 3
 /** Printed letters differ by more from the paper of a scan, which has its grain. */
@@ -41,15 +32,6 @@ const BESIDE = [0.6, 0.85, -0.6, -0.85]
 const LINE_SHARE = 0.7
 const RENDER_SCALE = 1.5
 const LONGEST_SIDE_PX = 2000
-/** In points: nobody can read lower text, whose ink is no more than a hairline. */
-const LOWEST_TEXT = 0.8
-/** In points: smaller things cover no text. */
-const LEAST_COVER = 3
-
-interface Cover extends Rect {
-  /** Red, green and blue; null for pictures and shadings, which have many colours. */
-  color: number[] | null
-}
 
 interface Suspect extends Rect {
   index: number
@@ -104,15 +86,6 @@ function unseenCharacters(
   return unseen.filter(char => !isRecognised(char))
 }
 
-/** Opening the file for every page would take long; any change of its layers loads it anew. */
-const layered = new WeakMap<LoadedFile, boolean>()
-
-function mayHideLayers(doc: OpenDocument): boolean {
-  const { loaded } = doc
-  if (!layered.has(loaded)) layered.set(loaded, readableFile(doc).catalog.has('OCProperties'))
-  return layered.get(loaded)!
-}
-
 /** Comments that may paint over text. An icon or a highlight doesn't hide what somebody wrote it for. */
 const COVERING = [FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, STAMP, INK, REDACTION]
 
@@ -133,118 +106,18 @@ function commentAreas(doc: OpenDocument, page: number): Rect[] {
 
 const NONE: Found = { suspects: [], images: [], hasCovers: false, count: 0 }
 
-/**
- * Looks at whole text objects first, as nearly all pages show all their text. Boxes are in the page's user
- * space, and numbers are read one by one: this runs over every object of every page.
- */
+/** Looks at whole text objects first, as nearly all pages show all their text. */
 function findSuspects(
   doc: OpenDocument,
   { objects, covered, onlyFaint }: { objects: number[]; covered: Rect[]; onlyFaint: boolean },
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
-  const { engine } = doc
-  const { m, mem } = engine
-  const hasLayers = mayHideLayers(doc)
   const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
-  const covers: Cover[] = []
-  const images: Rect[] = []
-  const suspected = new Set<number>()
-  const unpainted = new Set<number>()
-  /** Of about the colour of what lies behind them. */
-  const faint = new Set<number>()
-  /** The other texts, as long as something may still cover them. */
-  const texts: { object: number; box: Rect }[] = []
-  const find = (ptr: number) => {
-    const boxOf = (object: number, outer: Matrix): Rect | null => {
-      if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
-      const [x, y] = [mem.f32(ptr), mem.f32(ptr, 1)]
-      const box = { x, y, w: mem.f32(ptr, 2) - x, h: mem.f32(ptr, 3) - y }
-      return outer === IDENTITY ? box : mapped(box, outer)
-    }
-    const clipOf = (object: number, outer: Matrix): Rect | null => {
-      const clip = m.FPDFPageObj_GetClipPath(object)
-      let box: Rect | null = sheet
-      for (let path = m.FPDFClipPath_CountPaths(clip) - 1; box && path >= 0; path--) {
-        const count = m.FPDFClipPath_CountPathSegments(clip, path)
-        if (count < 1 || count > 100) continue
-        const area = [Infinity, Infinity, -Infinity, -Infinity]
-        for (let i = 0; i < count; i++) {
-          m.FPDFPathSegment_GetPoint(m.FPDFClipPath_GetPathSegment(clip, path, i), ptr, ptr + 4)
-          const [x, y] = [mem.f32(ptr), mem.f32(ptr, 1)]
-          area[0] = Math.min(area[0], x)
-          area[1] = Math.min(area[1], y)
-          area[2] = Math.max(area[2], x)
-          area[3] = Math.max(area[3], y)
-        }
-        const [left, bottom, right, top] = area
-        const inner = { x: left, y: bottom, w: right - left, h: top - bottom }
-        box = intersection(box, outer === IDENTITY ? inner : mapped(inner, outer))
-      }
-      return box
-    }
-    const fillOf = (object: number): number[] | null =>
-      m.FPDFPageObj_GetFillColor(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-        ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
-        : null
-    const heightOf = (text: number, outer: Matrix): number => {
-      const [, , c, d] = multiply(matrixOf(engine, text), outer)
-      return m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) * Math.hypot(c, d) : 0
-    }
-    const mayHide = (object: number, box: Rect | null, outer: Matrix): boolean => {
-      if (!box) return true
-      // Spaces alone have no box.
-      if (!box.w || !box.h) return false
-      if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) {
-        unpainted.add(object)
-        return true
-      }
-      if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
-      const isOnLayer = () =>
-        outer !== IDENTITY || marksOf(engine, object).some(mark => nameOf(engine, mark) === 'OC')
-      const color = fillOf(object)
-      const paper = covers.findLast(cover => holdsCentre(cover, box))?.color ?? WHITE
-      if (color && (color[3] < LEAST_CONTRAST || isFaint(color, paper))) {
-        faint.add(object)
-        return true
-      }
-      if (hasLayers && isOnLayer()) return true
-      const clip = clipOf(object, outer)
-      const seen = clip && intersection(clip, box)
-      return !seen || seen.w < 0.9 * box.w || seen.h < 0.5 * box.h
-    }
-    const visit = (object: number, outer: Matrix) => {
-      if (m.FPDFPageObj_GetIsActive(object, ptr) && !mem.i32(ptr)) return
-      const type = m.FPDFPageObj_GetType(object)
-      if (type === OBJECT.form) {
-        const matrix = multiply(matrixOf(engine, object), outer)
-        for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
-        return
-      }
-      const box = boxOf(object, outer)
-      if (type === OBJECT.text) {
-        if (mayHide(object, box, outer)) suspected.add(object)
-        else texts.push({ object, box: box! })
-        return
-      }
-      if (!box || box.w < LEAST_COVER || box.h < LEAST_COVER) return
-      const isPath = type === OBJECT.path
-      const fill = isPath && drawModeOf(engine, object)?.fill ? fillOf(object) : null
-      if (isPath && !fill?.[3]) return
-      const clip = clipOf(object, outer)
-      const area = clip && intersection(box, clip)
-      if (!area) return
-      if (type === OBJECT.image) images.push(area)
-      covers.push({ ...area, color: fill && fill[3] === 255 ? fill : null })
-      for (const text of texts) if (overlaps(text.box, area)) suspected.add(text.object)
-    }
-    for (const object of objects) visit(object, IDENTITY)
-    for (const { object, box } of texts)
-      if (covered.some(area => overlaps(area, box))) suspected.add(object)
-  }
-  mem.with(16, find)
-  const looked = onlyFaint ? faint : suspected
-  if (!looked.size) return NONE
+  const { texts, images } = doubtfulTexts(doc, objects, sheet, covered)
+  const isWanted = (doubt: Doubt | undefined) => !!doubt && (!onlyFaint || doubt === 'faint')
+  if (![...texts.values()].some(isWanted)) return NONE
+  const { m, mem } = doc.engine
   const textPage = textPageOf()
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   const suspects: Suspect[] = []
@@ -252,25 +125,18 @@ function findSuspects(
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
       const text = code > LAST_CODE_POINT ? '' : String.fromCodePoint(code)
-      const object = m.FPDFText_GetTextObject(textPage, index)
-      if (!text.trim() || !looked.has(object)) continue
+      const doubt = texts.get(m.FPDFText_GetTextObject(textPage, index))
+      if (!text.trim() || !isWanted(doubt)) continue
       if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
       const isSign = !/[\p{L}\p{N}]/u.test(text)
-      suspects.push({
-        ...pdfRectToPage(geo, left, bottom, right, top),
-        index,
-        isSign,
-        isUnpainted: unpainted.has(object)
-      })
+      const isUnpainted = doubt === 'unpainted'
+      suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign, isUnpainted })
     }
   })
-  const areas = images.map(area => pageRect(geo, area))
+  const areas = images.map(({ x, y, w, h }) => pdfRectToPage(geo, x, y, x + w, y + h))
   return { suspects, images: areas, hasCovers: covered.length > 0, count }
 }
-
-const isFaint = (color: number[], on: number[]) =>
-  [0, 1, 2].every(i => Math.abs(color[i] - on[i]) < LEAST_CONTRAST)
 
 const boxBetween = ([x1, y1]: [number, number], [x2, y2]: [number, number]): Rect => ({
   x: Math.min(x1, x2),
@@ -279,20 +145,7 @@ const boxBetween = ([x1, y1]: [number, number], [x2, y2]: [number, number]): Rec
   h: Math.abs(y2 - y1)
 })
 
-function mapped({ x, y, w, h }: Rect, matrix: Matrix): Rect {
-  const corners = [x, x + w].flatMap(px =>
-    [y, y + h].map(py => {
-      const [x, y] = apply(matrix, px, py)
-      return { x, y, w: 0, h: 0 }
-    })
-  )
-  return unionRects(corners)
-}
-
-const pageRect = (geo: PageGeometry, { x, y, w, h }: Rect) => pdfRectToPage(geo, x, y, x + w, y + h)
-
 const LAST_CODE_POINT = 0x10ffff
-const WHITE = [255, 255, 255]
 
 interface Unseen extends Suspect {
   /** What lies behind its word has more than one colour. */
