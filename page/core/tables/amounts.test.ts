@@ -636,3 +636,14 @@ test('a count beside its price is no number where the totals part their thousand
   assert.equal(read(0, 1), null)
   assert.equal(read(0, 2)?.value, 3490.35)
 })
+
+test('two cells that were read as one are no number where another row shows that a blank parts them', () => {
+  const rows = [
+    ['Desk lamp', '', '34 433 €'],
+    ['Wood glue', '14,613 124 €', ''],
+    ['Hex bolt', '', '46 178 €']
+  ]
+  const read = amountsIn(rows)
+  assert.deepEqual([read(0, 2), read(2, 2)], [null, null])
+  assert.equal(amountsIn([rows[0]!, rows[2]!])(0, 2)?.value, 34433)
+})

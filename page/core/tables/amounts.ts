@@ -127,6 +127,10 @@ const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousan
 const areTwo = ({ text, row }: Figure) =>
   /\d \d{3}/.test(plain(text)) && row.cells.some(other => /\d([.,])\d{3}(?!\1)[.,]\d/.test(other))
 
+/** "14,613 124 €" are two cells: beside it, "34 433 €" are two as well. */
+const havePartedCells = ({ columns }: TableColumns) =>
+  columns.some(({ cells }) => cells.some(({ text }) => /\d[.,]\d{3} \d/.test(plain(text))))
+
 /** "71,669." beside "40" was one amount on a scan. */
 const isTorn = ({ row: { cells }, column }: Figure) =>
   [column, column + 1].some(
@@ -170,6 +174,7 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   if (figures.some(isLost) || hasLostSign(figures.filter(isInside))) return []
   if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo) || figures.some(isTorn))
     return []
+  if (figures.some(({ text }) => /\d \d{3}/.test(plain(text))) && havePartedCells(table)) return []
   const isText =
     isCoded || hasIdentifiers(heads, cells) || others.some(({ text }) => MEASURED.test(text))
   return figures.flatMap((cell, i): [Cell, Amount][] => {
