@@ -42,6 +42,7 @@ import {
   evenBaselines,
   evenSizes,
   isScan,
+  joinFigures,
   levelText,
   scannedRules,
   slopeOf,
@@ -86,6 +87,7 @@ function readSource(
       if (slope) levelText(glyphs, slope, geo)
       evenBaselines(glyphs)
       evenSizes(glyphs)
+      joinFigures(glyphs)
       blendIn(glyphs)
       graphics.rules.push(...scannedRules(doc, page, { geo, turns, slope }))
       glyphs = withoutRules(glyphs, graphics.rules)

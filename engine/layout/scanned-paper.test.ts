@@ -8,7 +8,7 @@ import { startDocuments } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
 import type { PageGeometry } from '../types'
 import type { Glyph } from './glyphs'
-import { evenBaselines, evenSizes, levelText, slopeOf } from './scanned-paper'
+import { evenBaselines, evenSizes, joinFigures, levelText, slopeOf } from './scanned-paper'
 
 const docs = await startDocuments()
 after(() => docs.closeAll())
@@ -170,6 +170,21 @@ test('type of a fixed pitch is larger than its low letters say', () => {
   )
   evenSizes(glyphs)
   for (const { look } of glyphs) assert.ok(look.size >= 8 && look.size <= 10)
+})
+
+test('a figure that was parted at its sign is one again, and two figures stay two', () => {
+  const words: [string, number][] = [
+    ['from', 0],
+    ['63,', 29],
+    ['497', 45.5],
+    ['to', 68],
+    ['12,', 85],
+    ['13', 108]
+  ]
+  const glyphs = words.flatMap(([word, x]) => letters(word, x, 100, 5, 8))
+  joinFigures(glyphs)
+  const text = glyphs.map(({ text, space }, i) => (i && space ? ` ${text}` : text)).join('')
+  assert.equal(text, 'from 63,497 to 12, 13')
 })
 
 test('the strokes of an engraving are no rules', async () => {

@@ -75,7 +75,7 @@ function runsOf(glyphs: Glyph[]): ReturnType<typeof wordsOf> {
 /** In points: baselines that are so near are those of one row. */
 const ON_ROW = 0.5
 /** The slopes on which lines are tried that are set level. */
-const [STEEPEST_LEVEL, SLOPE_STEP] = [0.03, 0.0005]
+const [STEEPEST_LEVEL, SLOPE_STEP] = [0.03, 0.001]
 /** So many more lines, and such a share of them, must meet on a slope than on level rows. */
 const [MORE, MORE_OF_ALL] = [3, 0.15]
 
@@ -166,6 +166,30 @@ export function spreadWords(glyphs: Glyph[]): void {
       glyph.x = from + wider * (glyph.x - from)
       glyph.w *= wider
     }
+  }
+}
+
+/** In ems: wider gaps part columns. */
+const WIDEST_BLANK = 2
+/** A figure's sign, with the digits on both sides of a blank. */
+const PARTED_FIGURE = /\d[.,:] \d|\d [.,:]\d/
+/** The share of a usual blank that the paper beside a sign fills at most. */
+const NARROW = 0.62
+
+/** In type of a fixed pitch, recognition takes the paper beside a sign for a blank: "63, 497. 73". */
+export function joinFigures(glyphs: Glyph[]): void {
+  const gaps = glyphs.map((glyph, i) => {
+    const last = glyphs[i - 1]
+    const isOnLine = last && Math.abs(glyph.base - last.base) < glyph.look.size / 4
+    const gap = isOnLine && glyph.space ? (glyph.x - rightOf(last)) / glyph.look.size : -1
+    return gap > 0 && gap < WIDEST_BLANK ? gap : null
+  })
+  const usual = median(gaps.filter(gap => gap !== null)) ?? 0
+  for (const [i, gap] of gaps.entries()) {
+    if (gap === null || gap > NARROW * usual || !glyphs[i].look.invisible) continue
+    const [before, behind] = [glyphs.slice(Math.max(0, i - 2), i), glyphs.slice(i, i + 2)]
+    const textOf = (some: Glyph[]) => some.map(({ text }) => text).join('')
+    if (PARTED_FIGURE.test(`${textOf(before)} ${textOf(behind)}`)) glyphs[i].space = null
   }
 }
 
