@@ -24,7 +24,14 @@ import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches, typedMatches
 import { misreadAmounts, tornParts } from './misread-figures'
 import { nearWords } from './near-words'
 import type { RedactSearch } from './patterns'
-import { mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
+import {
+  hasLostPhone,
+  mayHide,
+  type UnsureWord,
+  unsureIn,
+  unsureWords,
+  withSigns
+} from './unsure-words'
 
 export interface PageMatches {
   ranges: TextRange[]
@@ -126,6 +133,7 @@ export function matchPage(
     ],
     isUnclear:
       mayHide(text, ranges, near.possible, unsure, search.kinds) ||
+      (!!text && isRecognized && search.kinds.includes('phone') && hasLostPhone(text, ranges)) ||
       isLacking(known, foundIn(texts.inner)),
     unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
   }

@@ -1,6 +1,7 @@
 // The words of a page that recognition was unsure of. They may be just those that somebody looks for.
 
 import type { PersonalKind } from '../../../common/personal-data'
+import { isPhoneLabel } from '../../../common/phone-numbers'
 import { holdsCentre } from '../../../common/rects'
 import type { Reading } from '../../../common/text-readings'
 import { bareLetters } from '../../../common/words-pattern'
@@ -67,6 +68,21 @@ export const withSigns = (
     ]
   })
 
+/** Fewer digits are an extension, or a number of rooms. */
+const FEWEST_DIGITS = 7
+
+/** Whether recognized figures behind "Tel." are none that were found: some of them were lost or misread. */
+export function hasLostPhone({ chars }: PageText, found: TextRange[]): boolean {
+  // One unit for each character keeps their places.
+  const text = chars.map(char => char[0] ?? ' ').join('')
+  return Array.from(text.matchAll(/^(\D+?)([(+]?\d.*)/gm)).some(({ 1: label, 2: rest, index }) => {
+    const [figures] = rest!.split(/\p{L}{3}/u)
+    if (figures!.replace(/\D/g, '').length < FEWEST_DIGITS || !isPhoneLabel(label!)) return false
+    const start = index + label!.length
+    return !found.some(([from, to]) => from < start + figures!.length && to > start)
+  })
+}
+
 /** Below it, a word may be anything. */
 const HARDLY_READ = 50
 
@@ -87,8 +103,13 @@ export function mayHide(
   kinds: PersonalKind[]
 ): boolean {
   const isLeft = ([start, end]: TextRange) => !found.some(([from, to]) => from < end && to > start)
+  // What looks like an address is one, however little of it is in doubt.
   const mayBeOfKind = ({ text, conf }: UnsureWord) =>
-    conf < HARDLY_READ && kinds.some(kind => (LOOKS[kind] ?? FIGURE).test(text))
+    kinds.some(
+      kind =>
+        (conf < HARDLY_READ || kind === 'email' || kind === 'url') &&
+        (LOOKS[kind] ?? FIGURE).test(text)
+    )
   const hardlyRead = unsure.flatMap(({ range, conf }) => (conf < HARDLY_READ ? [range] : []))
   return (
     possible.some(isLeft) ||
