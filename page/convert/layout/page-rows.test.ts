@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rgb, setCharacterSqueeze } from '@cantoo/pdf-lib'
 import { drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
-import { pageRows } from './page-rows'
+import { pageRows, pageTables } from './page-rows'
 
 /** Lines from y = 100 on, whose cells begin at these places. */
 const lined = (at: number[], rows: string[]): Placed[] =>
@@ -1261,3 +1261,42 @@ test('the names of totals stay beside them where only the figures are framed', a
     return [text, x, 104 + ((y - 100) / 12) * 20]
   }
 })
+
+/** What stands on a page, with a "---" where another table begins. */
+const PARTED: [what: string, rows: string[]][] = [
+  [
+    'names below figures head another table',
+    ['Town|Stock|Value', 'Ely|12|9.50', 'Hull|7|3.20', '---', 'Name|Phone|Room', 'Kim|5550147|2.10']
+  ],
+  [
+    'what a single cell says in place of a figure is no heading',
+    ['Item|Stock|Price', 'Lamp|12|9.50', 'Desk||sold out', 'Oak|7|3.20', 'Ash|9|4.10']
+  ],
+  [
+    'three lines of text part tables',
+    [
+      'Country|England',
+      'Dialling code|01632',
+      'The town has a station.',
+      'It is on the line to Fleetby.',
+      'There is a train every hour.',
+      '---',
+      'Year|Passengers',
+      '2018/19|214,108',
+      '2019/20|201,774'
+    ]
+  ]
+]
+for (const [what, rows] of PARTED)
+  test(what, async () => {
+    const placed = lined(
+      [72, 250, 350],
+      rows.filter(row => row !== '---')
+    )
+    const [source] = await sourcesOf([placed])
+    const tables = pageTables(source!).map(table => table.map(row => row.join('|')))
+    assert.deepEqual(
+      tables.flatMap((table, i) => (i ? ['---', ...table] : table)),
+      rows
+    )
+  })

@@ -24,6 +24,7 @@ import { TIGHT } from '../../../common/layout/table-rows'
 import { groupsIn, MOST_HEADS, type Text } from '../../../common/layout/text-table'
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../../../common/rects'
 import { hasSentence } from '../../../common/text-lines'
+import { isNameOfNumbers } from '../../core/tables/identifiers'
 import { inFields, listingRows } from './listings'
 
 /** After this many lines without cells, another table with columns of its own may begin. So many show their columns. */
@@ -32,7 +33,10 @@ const LINES_BETWEEN_TABLES = 3
 /** In points: the further lines of a cell begin below its first one. */
 const SAME_EDGE = 1
 
-/** A row is as long as its last filled column. */
+/** The tables of a page, row by row, with the text between them. A row is as long as its last filled column. */
+export const pageTables = (source: PageSource, box?: Rect): string[][][] =>
+  tablesAmong(pageRows(source, box))
+
 export function pageRows(source: PageSource, box?: Rect): string[][] {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
   const own = { ...source, phrases, pictures: [] }
@@ -52,6 +56,36 @@ export function pageRows(source: PageSource, box?: Rect): string[][] {
   })
   for (const phrase of asides) rows.push([lineOf([phrase]).text])
   return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
+}
+
+/** "Umsatz 2026" and 2026 are names of columns, "24 pcs" is none. */
+const HEAD = /^[^\p{L}\d]*\p{L}|(?:^|\D)(?:19|20)\d\d$/u
+const YEAR = /^(?:19|20)\d\d$/
+const isFigure = (text: string) => FIGURE.test(text) && !YEAR.test(text)
+
+/** Parts the rows below a longer text, and where names of other columns stand below figures. */
+function tablesAmong(rows: string[][]): string[][][] {
+  const tables: string[][][] = []
+  let figures = new Set<number>()
+  let texts = 0
+  for (const row of rows) {
+    const filled = row.filter(Boolean)
+    const isText = filled.length < 2 && /\p{L}/u.test(filled[0]!)
+    const below = row.filter((text, column) => text && column > 0 && figures.has(column))
+    // A single word may say that there is no figure.
+    const isHead =
+      (below.length > 1 || below.some(isNameOfNumbers)) &&
+      filled.every(text => HEAD.test(text) && !isFigure(text))
+    const isApart = !isText && texts >= LINES_BETWEEN_TABLES && figures.size > 0
+    if (isHead || isApart || !tables.length) {
+      tables.push([])
+      figures = new Set()
+    }
+    texts = isText ? texts + 1 : 0
+    for (const [column, text] of row.entries()) if (isFigure(text)) figures.add(column)
+    tables.at(-1)!.push(row)
+  }
+  return tables
 }
 
 function regionRows(

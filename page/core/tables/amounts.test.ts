@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { amountsIn } from './amounts'
+import { amountsIn, amountsOnPages } from './amounts'
 import { notationOf } from './decimal-signs'
 import type { DecimalSign } from './printed-amounts'
 
@@ -225,8 +225,9 @@ test('times are told by those beside them', () => {
 })
 
 test('each page of combined papers is read as its own country writes', () => {
-  const read = amountsIn([['1.200', '9,50 €'], [], ['1.200', '$9.50']], { sure: ',' })
-  assert.deepEqual([read(0, 0)?.value, read(2, 0)?.value], [1200, 1.2])
+  const pages = [[[['1.200', '9,50 €']]], [[['1.200', '$9.50']]]]
+  const values = amountsOnPages(pages, { sure: ',' }).map(read => read(0, 0)?.value)
+  assert.deepEqual(values, [1200, 1.2])
 })
 
 /** Each cell as it is printed; behind a "=" stands its number, and all others stay text. */
@@ -500,18 +501,6 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      GPL | | 0,999=0.999 | 1,850=1.85`
   ],
   [
-    'a code in a box says nothing of the table below the text',
-    'en',
-    `Country | England
-     Dialling code | 01632
-     The town has a station.
-     It is on the line to Fleetby.
-     There is a train every hour.
-     Year | Passengers
-     2018/19 | 214,108=214108
-     2019/20 | 201,774=201774`
-  ],
-  [
     'points in brackets, with no figure around them, are no loss',
     'en',
     `4. Why should a driver leave a larger gap? | (5)
@@ -600,15 +589,6 @@ const TABLES: [what: string, lang: string, rows: string][] = [
     'en',
     `Copper pipe | 3481=3481 | 71,669. | 40
      Flexible hose | 2764=2764 | 10,839. | 88`
-  ],
-  [
-    'another table has columns of its own',
-    'de',
-    `Ort | Umsatz
-     Köln | 1.200=1200
-     Name | Telefon
-     Kim | 2215550147
-     Lee | 2215550148`
   ]
 ]
 for (const [what, lang, rows] of TABLES)
@@ -626,6 +606,20 @@ for (const [what, lang, rows] of TABLES)
     )
     assert.deepEqual(copy, cells)
   })
+
+test('another table on the page has columns of its own', () => {
+  const sales = [
+    ['Ort', 'Umsatz'],
+    ['Köln', '1.200']
+  ]
+  const phones = [
+    ['Name', 'Telefon'],
+    ['Kim', '2215550147']
+  ]
+  const [read] = amountsOnPages([[sales, phones]], { language: ',' })
+  assert.equal(read!(1, 1)?.value, 1200)
+  assert.equal(read!(3, 1), null)
+})
 
 test('a count beside its price is no number where the totals part their thousands by a comma', () => {
   const rows = [

@@ -219,16 +219,16 @@ export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
   return amount && isSure ? amountOf(amount, sign) : null
 }
 
-/** Reads tables that are a document's pages or parts of them, given what the document tells of its decimals. */
-export function amountsInAll(tables: Table[], told: Notation = {}): CellReader[] {
-  const values = tables.map(table => table.map((): Amount[] => []))
-  for (const table of columnsOf(tables))
+/** Reads the tables on a document's pages, given what the document tells of its decimals. The rows of a page count on. */
+export function amountsOnPages(pages: Table[][], told: Notation = {}): CellReader[] {
+  const values = pages.map(tables => tables.flat().map((): Amount[] => []))
+  for (const table of columnsOf(pages))
     for (const column of table.columns)
       for (const [{ row, column: at }, amount] of readColumn(column, table, told))
-        values[row.table]![row.row]![at] = amount
+        values[row.page]![row.row]![at] = amount
   return values.map(rows => (row, column) => rows[row]?.[column] ?? null)
 }
 
 /** Reads the cells of one table. */
 export const amountsIn = (table: Table, told?: Notation): CellReader =>
-  amountsInAll([table], told)[0]!
+  amountsOnPages([[table]], told)[0]!

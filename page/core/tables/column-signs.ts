@@ -59,7 +59,7 @@ export function signOf(
   }
   const ambiguous = figures.filter(({ amount }) => amount.isAmbiguous && !hasThreeDecimals(amount))
   const inTable = mostOf(signs, MAJORITY)
-  const sure = inTable ?? told.ofPages?.[column.cells[0]!.row.table] ?? told.sure
+  const sure = inTable ?? told.ofPages?.[column.cells[0]!.row.page] ?? told.sure
   if (!ambiguous.length) return sure ?? told.language
   const parting = ambiguous[0]!.amount.digits.includes('.') ? '.' : ','
   const whole = OTHER[parting]

@@ -1,7 +1,7 @@
 // Everyday tables made by chance, whose figures are known: none may be wrong, and no column half text.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { amountsInAll } from './amounts'
+import { amountsOnPages } from './amounts'
 import { notationOf } from './decimal-signs'
 
 const PAPERS = 600
@@ -95,7 +95,10 @@ test(`the figures of ${PAPERS} tables`, () => {
       tables.map(rows => rows.flat()),
       lang
     )
-    const readers = amountsInAll(tables, told)
+    const readers = amountsOnPages(
+      tables.map(rows => [rows]),
+      told
+    )
     const read = pages.map((rows, page) =>
       rows.map((row, i) => row.map(({ text }, k) => [text, readers[page]!(i, k)?.value]))
     )

@@ -2,12 +2,11 @@
 import { hasIdentifiers } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
-import { isNameOfNumbers } from './identifiers'
 import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
 
 export interface Row {
-  /** The table that it is read from, and its place there. */
-  table: number
+  /** The page that it is read from, and its place there. */
+  page: number
   row: number
   cells: string[]
   amounts: (PrintedAmount | null)[]
@@ -47,75 +46,22 @@ export interface Column {
   hasFigures: boolean
 }
 
-/** Rows below one head. */
-interface Part {
-  rows: Row[]
-  /** The columns that have figures. */
-  columns: Set<number>
-  /** It is the first on its page, so it may go on from the last one. */
-  isFirst: boolean
-}
-
-/** So many lines of text in a row end a table. */
-const TEXTS_BETWEEN_TABLES = 3
-
 /** Of so many lines may a head be. */
 const MOST_HEADS = 3
 
 /** Heads may be years. */
 const YEAR = /^(?:19|20)\d\d$/
-const ENDS_IN_YEAR = /(?:^|\D)(?:19|20)\d\d$/
 /** "Umsatz 2026" is a head, "24 pcs" is none. */
 const isWord = (text = '') => /^[^\p{L}\d]*\p{L}/u.test(text)
 
-function rowOf(cells: string[], table: number, row: number): Row {
+function rowOf(cells: string[], page: number, row: number): Row {
   const texts = cells.map(cell => cell.trim())
   const amounts = texts.map(text => (text ? readPrinted(text) : null))
-  return { table, row, cells: texts, amounts, filled: texts.filter(Boolean).length }
+  return { page, row, cells: texts, amounts, filled: texts.filter(Boolean).length }
 }
 
 const figuresOf = ({ cells, amounts }: Row) =>
   [...amounts.keys()].filter(column => amounts[column] && !YEAR.test(cells[column]!))
-
-/** Whether a row is the head of what stands below: its words stand below figures, most of them. */
-function isNewHead(row: Row, columns: Set<number>, widest: number): boolean {
-  if (row.filled < 2 || !columns.size || figuresOf(row).length) return false
-  // The next table may have fewer columns.
-  const words = [...columns].flatMap(column => row.cells[column] || [])
-  if (!words.every(word => isWord(word) || ENDS_IN_YEAR.test(word))) return false
-  if (2 * words.length <= columns.size) return false
-  return words.length > 1 || row.filled > widest || words.some(isNameOfNumbers)
-}
-
-/** Blank rows part the pages of a document. */
-function partsOf(table: Table, at: number): Part[] {
-  const parts: Part[] = []
-  let part: Part = { rows: [], columns: new Set(), isFirst: true }
-  let [lines, widest] = [0, 0]
-  const begin = (isFirst: boolean) => {
-    if (part.rows.length) parts.push(part)
-    part = { rows: [], columns: new Set(), isFirst }
-    widest = 0
-  }
-  for (const [i, cells] of table.entries()) {
-    const row = rowOf(cells, at, i)
-    if (!row.filled) {
-      begin(true)
-      continue
-    }
-    const isText = row.filled === 1 && /\p{L}/u.test(row.cells.find(Boolean)!)
-    // Below a list without figures, only a head does.
-    const isTable = part.columns.size > 0 || (widest > 1 && !figuresOf(row).length)
-    const isApart = !isText && lines >= TEXTS_BETWEEN_TABLES && isTable
-    if (isApart || isNewHead(row, part.columns, widest)) begin(false)
-    lines = isText ? lines + 1 : 0
-    for (const column of figuresOf(row)) part.columns.add(column)
-    widest = Math.max(widest, row.filled)
-    part.rows.push(row)
-  }
-  begin(false)
-  return parts
-}
 
 /** The columns of one table, which may go on over several pages. */
 export interface TableColumns {
@@ -160,7 +106,7 @@ function signOfWhole(figures: Figure[]): DecimalSign | undefined {
   return OTHER[round.amount.digits.includes('.') ? '.' : ',']
 }
 
-function readPart({ rows }: Part): TableColumns {
+function readTable(rows: Row[]): TableColumns {
   const columns: Column[] = []
   const signs = { '.': 0, ',': 0 }
   let width = 0
@@ -203,17 +149,23 @@ const goesOn = (next: TableColumns, last: TableColumns): boolean =>
     return !hasFigures || !!(own?.hasFigures || own?.heads.length)
   })
 
-/** All columns of tables that are a document's pages, or parts of them. */
-export function columnsOf(tables: Table[]): TableColumns[] {
+/** The columns of all tables on a document's pages. */
+export function columnsOf(pages: Table[][]): TableColumns[] {
   const all: TableColumns[] = []
   /** By their heads. */
   const known = new Map<string, TableColumns>()
   let previous: TableColumns | undefined
-  for (const part of tables.flatMap(partsOf)) {
-    const next = readPart(part)
+  const tables = pages.flatMap((own, page) => {
+    let at = 0
+    return own.map((rows, i) => ({
+      next: readTable(rows.map(cells => rowOf(cells, page, at++))),
+      isFirst: !i
+    }))
+  })
+  for (const { next, isFirst } of tables) {
     const heads = next.columns.map(({ hasFigures, heads }) => (hasFigures && heads[0]) || '')
     const key = heads.some(Boolean) ? heads.join('\n') : ''
-    const last = key ? known.get(key) : part.isFirst ? previous : undefined
+    const last = key ? known.get(key) : isFirst ? previous : undefined
     const [before, now] = [last, next].map(table => table && mostOf(table.signs))
     const isOne = last && (key || goesOn(next, last)) && (!before || !now || before === now)
     previous = isOne ? last : next

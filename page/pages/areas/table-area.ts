@@ -3,33 +3,35 @@
 import { turnRect } from '../../../common/rects'
 import { escapeXml } from '../../../common/xml'
 import type { Point, Rect } from '../../../engine/types'
-import { pageRows } from '../../convert/layout/page-rows'
+import { pageTables } from '../../convert/layout/page-rows'
 import { unpack } from '../../convert/layout/unpack'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { openAction, writeOut } from '../../core/files/results'
 import { attempt } from '../../core/job'
-import { amountsIn } from '../../core/tables/amounts'
+import { amountsOnPages } from '../../core/tables/amounts'
 import { neutralised, type Table, toCsv } from '../../core/tables/csv'
 import { notationOf } from '../../core/tables/decimal-signs'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
 import { plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 
-/** The rows of cells in the box, without those rows and columns that are blank. */
-async function tableAt(doc: Doc, page: number, box: Rect): Promise<Table> {
+/** The tables in the box, without the rows and columns that are blank. */
+async function tablesAt(doc: Doc, page: number, box: Rect): Promise<Table[]> {
   mustAllow(doc, 'copy')
   const source = unpack(await doc.engine.call('pageSource', doc.id, page, { answers: true }))
   const turns = source.turns ?? 0
   const shown = turns % 2 ? { w: source.h, h: source.w } : source
-  return withoutBlanks(pageRows(source, turnRect(box, shown, turns)))
+  return withoutBlanks(pageTables(source, turnRect(box, shown, turns)))
 }
 
-function withoutBlanks(rows: Table): Table {
-  const filled = rows.filter(row => row.some(cell => cell.trim()))
-  const used = (column: number) => filled.some(row => row[column]?.trim())
-  return filled.map(row => row.filter((_, column) => used(column)))
+function withoutBlanks(tables: Table[]): Table[] {
+  const isFilled = (row: string[]) => row.some(cell => cell.trim())
+  const used = (column: number) => tables.some(rows => rows.some(row => row[column]?.trim()))
+  return tables.map(rows =>
+    rows.filter(isFilled).map(row => row.filter((_, column) => used(column)))
+  )
 }
 
 /** Puts the table on the clipboard as text and as HTML, for whichever the other program takes. */
@@ -43,7 +45,8 @@ async function copyTable(rows: Table): Promise<void> {
 
 /** Asks what to do with the table in the box, in a menu at a point of the window. */
 export async function offerTable(doc: Doc, page: number, box: Rect, { x, y }: Point) {
-  const rows = await tableAt(doc, page, box)
+  const tables = await tablesAt(doc, page, box)
+  const rows = tables.flat()
   if (!rows.length) {
     app.toast(
       'No text in that box. For a scanned page, recognize the text first (Convert > Recognize text).'
@@ -57,7 +60,7 @@ export async function offerTable(doc: Doc, page: number, box: Rect, { x, y }: Po
     {
       label: 'Save as Excel…',
       icon: 'file-spreadsheet',
-      run: () => attempt(() => saveWorkbook(doc, page, rows))
+      run: () => attempt(() => saveWorkbook(doc, page, tables))
     },
     { label: 'Save as CSV…', icon: 'sheet', run: () => attempt(() => saveCsv(doc, rows)) }
   ])
@@ -71,12 +74,12 @@ async function copy(rows: Table): Promise<void> {
 /** So many pages tell how a document writes its numbers. */
 const TELLING_PAGES = 20
 
-async function saveWorkbook(doc: Doc, page: number, rows: Table): Promise<void> {
+async function saveWorkbook(doc: Doc, page: number, tables: Table[]): Promise<void> {
   const first = Array.from({ length: Math.min(doc.count, TELLING_PAGES) }, (_, i) => i)
   const texts = await doc.engine.call('extractText', doc.id, [...new Set([page, ...first])])
   const printed = texts.map(text => text.split('\n'))
   const told = notationOf(printed, doc.info?.lang ?? '')
-  const workbook = writeXlsx(rows, table => amountsIn(table, told))
+  const workbook = writeXlsx(tables.flat(), () => amountsOnPages([tables], told)[0]!)
   const filter = { name: 'Excel workbook', extensions: ['xlsx'] }
   const path = await writeOut(doc, `${stripExt(doc.name)} table.xlsx`, workbook, [filter])
   if (path) app.toast('Saved the table.', 'ok', openAction(path))

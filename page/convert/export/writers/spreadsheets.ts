@@ -1,12 +1,12 @@
 // The rows of pages as CSV and as a workbook.
 
 import type { PageSource } from '../../../../common/layout/source-types'
-import { amountsInAll, type CellReader } from '../../../core/tables/amounts'
+import { amountsOnPages, type CellReader } from '../../../core/tables/amounts'
 import { toCsv as csvOf, type Table } from '../../../core/tables/csv'
 import { notationOf } from '../../../core/tables/decimal-signs'
 import { writeWorkbook } from '../../../core/tables/xlsx-writer'
 import { withWholeRows } from '../../layout/broken-rows'
-import { pageRows } from '../../layout/page-rows'
+import { pageRows, pageTables } from '../../layout/page-rows'
 import type { WriterOptions } from '../kinds'
 
 const withEmptyRowsBetween = (tables: Table[]): Table =>
@@ -25,9 +25,10 @@ export function toCsv(sources: PageSource[]): string {
 }
 
 export function toXlsx(sources: PageSource[], { oneSheet, lang }: WriterOptions): Uint8Array {
-  const pages = withWholeRows(sources).map(source => pageRows(source))
+  const tables = withWholeRows(sources).map(source => pageTables(source))
+  const pages = tables.map(own => own.flat())
   const texts = pages.map(rows => rows.flat())
-  const readers = amountsInAll(pages, notationOf(texts, lang))
+  const readers = amountsOnPages(tables, notationOf(texts, lang))
   if (!oneSheet) {
     const sheets = sources.map((source, i) => ({ name: `Page ${source.i + 1}`, rows: pages[i]! }))
     return writeWorkbook(sheets, rows => readers[pages.indexOf(rows)]!)
