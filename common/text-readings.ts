@@ -2,12 +2,12 @@
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 
 import { linesOfParts, type ReadLine } from './broken-words'
+import { closeWords } from './close-words'
 import { withCutEnds } from './cut-texts'
 import { dropCapsOf } from './drop-caps'
 import { groupBy } from './group-by'
 import { lineNumbersOf } from './line-numbers'
 import { machineReadableFields } from './machine-readable'
-import { narrowBlanks } from './narrow-blanks'
 import { isPhoneLabel } from './phone-numbers'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
@@ -161,8 +161,8 @@ function closedUpOrder(page: PageText, chars: string[]): number[] {
 
 /** All characters with the blanks that a reader sees. */
 function spacedOrder(page: PageText): number[] {
-  const blanks = narrowBlanks(page)
-  return blanks.size ? [...page.chars.keys()].flatMap(i => (blanks.has(i) ? [BLANK, i] : [i])) : []
+  const starts = closeWords(page)
+  return starts.size ? [...page.chars.keys()].flatMap(i => (starts.has(i) ? [BLANK, i] : [i])) : []
 }
 
 /** All characters with the fields of a passport's machine-readable lines apart. */

@@ -1,15 +1,15 @@
 // Some programs underline a word by drawing blanks on top of its letters, as text objects of their own. PDFium reads
 // them, and those that it makes up on the way to them and back: "kazakov    @    coop .".
 import type { PdfEngine } from '../pdf-engine'
+import { distanceBetween, LEAST_SPACE, readCell } from './char-gaps'
 import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
+import { lineAngle } from './text-directions'
 
 /** The part of a blank from which on it lies on letters. Words that are set tight cover less of it. */
 const COVERED = 0.92
 /** The part by which it may begin elsewhere than a letter. Others lie under a tail of the letter before. */
 const SAME_START = 0.1
-/** In heights of a character: a narrower gap is none. */
-const LEAST_SPACE = 0.06
 /** In right angles. */
 const SAME_ANGLE = 0.01
 
@@ -27,11 +27,12 @@ interface CoveredBlanks {
 
 /** `all` is the page's text. */
 export function blanksOnLetters(
-  { m, mem }: PdfEngine,
+  engine: PdfEngine,
   textPage: number,
   all: string,
   lines: DrawnLine[]
 ): CoveredBlanks {
+  const { m, mem } = engine
   const spaces: RowOrder['spaces'] = new Map()
   const parted: number[] = []
   mem.with(16, ptr => {
@@ -39,6 +40,13 @@ export function blanksOnLetters(
     const cellAt = (i: number): Cell => {
       m.FPDFText_GetLooseCharBox(textPage, i, ptr)
       return [mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3)]
+    }
+    const gapAcross = (a: number, b: number) => {
+      const angle = lineAngle(engine, textPage, a)
+      return distanceBetween(
+        readCell(engine, textPage, a, angle, ptr),
+        readCell(engine, textPage, b, angle, ptr)
+      )
     }
     for (const { from, to, object } of lines) {
       if (object) continue
@@ -66,8 +74,8 @@ export function blanksOnLetters(
         const drawn = letters.map(objectAt)
         const blanks = Array.from(run, (_, i) => start + i)
         const isUnderline = (i: number) => {
-          const own = objectAt(i)
-          return !!own && !drawn.includes(own) && isOnLetters(i)
+          const object = objectAt(i)
+          return !!object && !drawn.includes(object) && isOnLetters(i)
         }
         /** Where a phrase is underlined, some of its blanks lie between the words. */
         const underlines = new Set(blanks.filter(isUnderline).map(objectAt))
@@ -76,9 +84,8 @@ export function blanksOnLetters(
           i => !underlines.has(objectAt(i)) && m.FPDFText_IsGenerated(textPage, i) !== 1
         )
         for (const blank of blanks) if (!others.includes(blank)) spaces.set(blank, '')
-        const isApart =
-          letters.length > 1 && gapBetween(cellAt(start - 1), cellAt(end)) > LEAST_SPACE
-        if (!others.length && isApart) parted.push(end)
+        if (!others.length && letters.length > 1 && gapAcross(start - 1, end) > LEAST_SPACE)
+          parted.push(end)
       }
     }
   })
@@ -90,11 +97,4 @@ function coverOf([left, top, right, bottom]: Cell, letter: Cell): number {
   const across = Math.min(right, letter[2]) - Math.max(left, letter[0])
   const down = Math.min(top, letter[1]) - Math.max(bottom, letter[3])
   return across > 0 && down > 0 ? (across * down) / ((right - left) * (top - bottom)) : 0
-}
-
-/** In heights of the first. */
-function gapBetween([left, top, right, bottom]: Cell, next: Cell): number {
-  const across = Math.max(next[0] - right, left - next[2])
-  const down = Math.max(next[3] - top, bottom - next[1])
-  return across > down ? across / (top - bottom) : down / (right - left)
 }

@@ -1,6 +1,7 @@
 // PDFium takes some pages with little text, such as a short table, for vertical writing, and ends a line behind
 // every letter. Neither a search nor a redaction would find a word there.
 import type { PdfEngine } from '../pdf-engine'
+import { gapBetween, LEAST_SPACE, readCell } from './char-gaps'
 import type { RowOrder } from './row-order'
 
 /** Elsewhere fewer lines, and a smaller part of them, have a single letter. */
@@ -8,8 +9,7 @@ const LEAST_LETTERS = 5
 const LEAST_PART = 1 / 3
 const RETURN = 13
 const SPACE = 32
-/** In heights of a character: a narrower gap is none. */
-const LEAST_SPACE = 0.06
+/** In heights of a character. */
 const SAME_LINE = 0.3
 
 /** PDFium takes a sign that a font of its own draws for a line. That of TeX's euro has the code of another one. */
@@ -28,10 +28,11 @@ function hasLettersApart(all: string): boolean {
  * page's text. Elsewhere than on such pages only those inside words count: cells may stand as close as words.
  */
 export function brokenLines(
-  { m, mem }: PdfEngine,
+  engine: PdfEngine,
   textPage: number,
   all: string
 ): RowOrder['spaces'] | null {
+  const { m, mem } = engine
   const isByLetter = hasLettersApart(all)
   const count = m.FPDFText_CountChars(textPage)
   const spaces: RowOrder['spaces'] = new Map()
@@ -39,11 +40,6 @@ export function brokenLines(
     const originOf = (index: number) => {
       m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
       return { x: mem.f64(ptr), base: mem.f64(ptr, 1) }
-    }
-    const placeOf = (index: number) => {
-      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      return { left, right, height: top - bottom }
     }
     // Characters beyond the first 65,536 take two places in a text.
     const hasPlaces = all.length === count
@@ -57,10 +53,10 @@ export function brokenLines(
       const [end, start] = [originOf(i - 1), originOf(i + 2)]
       // Nearly all lines end here, before more is asked.
       if (start.x < end.x) continue
-      const [before, after] = [placeOf(i - 1), placeOf(i + 2)]
-      if (Math.abs(start.base - end.base) >= SAME_LINE * before.height) continue
+      const [before, after] = [i - 1, i + 2].map(at => readCell(engine, textPage, at, 0, ptr))
+      if (Math.abs(start.base - end.base) >= SAME_LINE * (before.top - before.bottom)) continue
       const hasSpace = [i - 1, i + 2].some(at => m.FPDFText_GetUnicode(textPage, at) === SPACE)
-      const gap = (after.left - before.right) / before.height
+      const gap = gapBetween(before, after)
       const isGap = gap > LEAST_SPACE
       const charAt = (at: number) => String.fromCodePoint(m.FPDFText_GetUnicode(textPage, at))
       const isAmount =

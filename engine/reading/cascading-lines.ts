@@ -12,7 +12,7 @@ const LEAST_STEPS = 0.15
 const LINE_HEIGHT = 1
 /** In ems: what stands farther apart doesn't follow each other. */
 const WIDEST_GAP = 1.5
-const LEAST_SPACE = 0.45
+const WORD_GAP = 0.45
 
 /** Letters that PDFium has in their order. */
 interface Piece {
@@ -114,7 +114,7 @@ export function cascadingOrder(
     const parts = sorted.map(piece => piece.indices.filter(i => !isFree.has(i)))
     const ordered = parts.flatMap((part, n) => {
       const [piece, next] = [sorted[n], sorted[n + 1]]
-      const isApart = next && piece.left - next.right > LEAST_SPACE * piece.size
+      const isApart = next && piece.left - next.right > WORD_GAP * piece.size
       if (!isApart || isSpace(part.at(-1)) || isSpace(parts[n + 1][0])) return part
       const space = free.pop()
       if (space === undefined) return part

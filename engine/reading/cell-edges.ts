@@ -3,7 +3,6 @@
 import { objectBounds } from '../content/objects/object-reading'
 import type { PdfEngine } from '../pdf-engine'
 import { type Bounds, overlap } from '../polygons'
-import type { DrawnLine } from './drawn-lines'
 
 /** In parts of a text's height: an italic letter leans so far over the edge of its cell. */
 const LEAN = 0.1
@@ -103,61 +102,3 @@ function jointsIn(m: PdfEngine['m'], textPage: number, count: number): Joint[] {
   }
   return joints
 }
-
-/** What may end a cell before the next one begins. The letters of other scripts may stand apart within a word. */
-const CELL_END =
-  /[a-z](?=[A-Z\u00c0-\u024f\d(+$€£])|\d(?=[A-Za-z\u00c0-\u024f(+$€£])|[A-Z\u00c0-\u024f)%](?=[A-Za-z\u00c0-\u024f\d(+$€£])/g
-/** In heights of a character: letters of one word are closer, even where many text objects draw it. */
-const APART = 0.05
-const CLOSE = 0.03
-const SAME_LINE = 0.1
-
-/**
- * The indices of the characters before which PDFium misses a blank: two texts nearly touch, as in a table without any
- * padding. Letters that are set apart have such gaps everywhere. `all` is the page's text.
- */
-export function missingBlanks(
-  { m, mem }: PdfEngine,
-  textPage: number,
-  all: string,
-  lines: DrawnLine[]
-): number[] {
-  const found: number[] = []
-  // A text object is never more than one cell.
-  if (lines.every(({ object }) => object)) return found
-  mem.with(32, ptr => {
-    /** In heights, between two level characters that stand on one line; null for others. */
-    const gapBefore = (index: number): number | null => {
-      if (index < 1 || !isInk(all, index - 1) || !isInk(all, index)) return null
-      m.FPDFText_GetLooseCharBox(textPage, index - 1, ptr)
-      m.FPDFText_GetLooseCharBox(textPage, index, ptr + 16)
-      const [top, bottom] = [mem.f32(ptr, 1), mem.f32(ptr, 3)]
-      const height = top - bottom
-      const isOnLine =
-        Math.abs(mem.f32(ptr, 5) - top) < SAME_LINE * height &&
-        Math.abs(mem.f32(ptr, 7) - bottom) < SAME_LINE * height
-      return isOnLine ? (mem.f32(ptr, 4) - mem.f32(ptr, 2)) / height : null
-    }
-    for (const { index } of all.matchAll(CELL_END)) {
-      const i = index + 1
-      const last = m.FPDFText_GetTextObject(textPage, index)
-      const object = m.FPDFText_GetTextObject(textPage, i)
-      // An italic word is farther from the upright one behind it.
-      const mayEnd =
-        last &&
-        object &&
-        object !== last &&
-        // Justified lines draw words and figures in pieces, which rounding sets apart.
-        !/\p{Ll}\p{Ll}/u.test(all.slice(index, i + 1)) &&
-        m.FPDFTextObj_GetFont(last) === m.FPDFTextObj_GetFont(object)
-      const gap = mayEnd ? gapBefore(i) : null
-      const usual = gap !== null && gap > APART ? (gapBefore(i - 1) ?? gapBefore(i + 1)) : null
-      if (usual !== null && usual < CLOSE && m.FPDFText_GetCharAngle(textPage, i) === 0)
-        found.push(i)
-    }
-  })
-  return found
-}
-
-/** U+FFFE is a hyphen, behind which the text goes on in the next line. */
-const isInk = (all: string, i: number) => all.charCodeAt(i) > SPACE && all[i] !== '\ufffe'

@@ -5,7 +5,7 @@ import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
 /** In sizes of the text: a wider gap between two characters is a space. */
-const LEAST_SPACE = 0.12
+const SPACE_BETWEEN_FONTS = 0.12
 /** Neighbours of two fonts hardly overlap; text that is drawn twice does. */
 const MOST_OVERLAP = 0.25
 
@@ -92,7 +92,7 @@ function mergedLine(
   free.push(...waiting)
   const order = sorted.slice(0, 1).map(({ index }) => index)
   for (const { last, next, isNew } of joints) {
-    const isApart = next.left - last.right > LEAST_SPACE * Math.max(last.size, next.size)
+    const isApart = next.left - last.right > SPACE_BETWEEN_FONTS * Math.max(last.size, next.size)
     const space = isNew && isApart && !isSpace(last) && !isSpace(next) ? free.shift() : undefined
     if (space !== undefined) {
       spaces.set(space, ' ')

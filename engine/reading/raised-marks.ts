@@ -4,6 +4,7 @@ import { RAISED, SMALL } from '../../common/raised-digits'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
 import { charBox } from './char-boxes'
+import { LEAST_SPACE } from './char-gaps'
 import { lineAngle, onLevelLine } from './text-directions'
 
 export interface RaisedMarks {
@@ -32,8 +33,6 @@ const IS_FORMULA = /^[\p{L}\p{Sm}/-]$/u
 const BESIDE = 0.6
 /** In heights of the letters beside it. */
 const DROP_CAP = 1.9
-/** In heights of a letter: a narrower gap is none. */
-const LEAST_SPACE = 0.06
 /** Some fonts have such digits of their own, narrower than others, and so high above the line, in heights of a cell. */
 const [NARROWER, OWN_RISE] = [0.9, 0.18]
 

@@ -13,12 +13,11 @@ import { type ActualText, actualTexts, hasTextInForms } from './actual-texts'
 import { blanksOnLetters } from './blanks-on-letters'
 import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
-import { cellEdges, missingBlanks } from './cell-edges'
+import { cellEdges } from './cell-edges'
 import { drawnLines } from './drawn-lines'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
 import { withLateCells } from './late-cells'
-import { letterGaps } from './letter-gaps'
 import {
   type GlyphCluster,
   gatherClusters,
@@ -26,11 +25,12 @@ import {
   type LineGlyph,
   STACKS_NEXT
 } from './line-clusters'
-import { narrowBlanks } from './narrow-blanks'
+import { madeUpBlanks } from './made-up-blanks'
+import { missingBlanks } from './missing-blanks'
 import { type RestoredLetters, restoredLetters } from './restored-letters'
 import { type RowOrder, rowOrder } from './row-order'
 import { lineAngle, onLevelLine } from './text-directions'
-import { madeUpBlanks } from './wide-text'
+import { unseenBlanks } from './unseen-blanks'
 
 /** A character, and its index in PDFium's text page. */
 export interface TextChar {
@@ -75,9 +75,9 @@ const SAME_BASE = 0.03
 const ROW_STEP = 0.6
 /** Gutters are hardly narrower, in heights of a character, and word spaces seldom wider. */
 const COLUMN_GAP = 0.8
-const LEAST_SPACE = 0.05
+const LEAST_GAP = 0.05
 /** The place of an ActualText ends with its ink, short of the next letter. */
-const LEAST_SPACE_BESIDE_INK = 0.11
+const LEAST_GAP_BESIDE_INK = 0.11
 
 /**
  * PDFium turns the letters of an Arabic ligature around with their line, unless the file has a presentation
@@ -136,7 +136,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const rows =
     turns || withCaps?.isFinal ? withCaps : withLateCells(engine, textPage, all, lines, withCaps)
   const restored = restoredLetters(engine, page, all)
-  const { missing, unseen, hasSharedPlace } = letterGaps(engine, textPage, all, lines)
+  const { unseen, hasSharedPlace } = unseenBlanks(engine, textPage, lines.length ? all : '')
   const onLetters = blanksOnLetters(engine, textPage, all, lines)
   const madeUp = joinedMaps(
     joinedMaps(unseen, onLetters.spaces),
@@ -152,9 +152,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const clips = clippedTexts(engine, page, objects)
   const edges = cellEdges(engine, textPage, count, clips)
   const blanks = new Set([
-    ...missing,
     ...onLetters.parted,
-    ...narrowBlanks(engine, textPage, all, lines),
     ...missingBlanks(engine, textPage, all, lines),
     ...(rows?.dropped ?? [])
   ])
@@ -270,7 +268,7 @@ function orderedLines(
     }
     const [before, endsCell] = [line.at(-1), edges.has(index)]
     if (endsCell && before?.text === ' ') line[line.length - 1] = { ...before, endsCell }
-    else if (before && (endsCell || blanks.has(index)))
+    else if (before && before.text !== ' ' && (endsCell || blanks.has(index)))
       line.push({ index: before.index, text: ' ', endsCell, isAdded: true })
     const span =
       spans.size && codeAt(i) !== SPACE
@@ -580,7 +578,7 @@ function withSpaces(clusters: Cluster[], spaces: TextChar[]): Cluster[] {
   const after = clusters.map(cluster => [cluster])
   const isGap = (i: number) => {
     const isInk = [clusters[i], clusters[i + 1]].some(({ glyphs }) => glyphs.some(hasSpan))
-    const least = isInk ? LEAST_SPACE_BESIDE_INK : LEAST_SPACE
+    const least = isInk ? LEAST_GAP_BESIDE_INK : LEAST_GAP
     return gapAfter(i) > sizeOf(clusters[i]) * least
   }
   for (const [n, space] of spaces.entries()) {

@@ -1,6 +1,7 @@
 // PDFium sorts text objects that begin level with each other from left to right. That reverses the words of
 // upside-down lines, and the lines of text that runs down the page, be it turned or vertical writing.
 import type { PdfEngine } from '../pdf-engine'
+import { LEAST_SPACE } from './char-gaps'
 import type { DrawnLine } from './drawn-lines'
 import { charAngle } from './text-directions'
 
@@ -11,8 +12,7 @@ const MARK = /\p{M}/u
 const SPACE = 32
 const SAME_ANGLE = 0.01
 
-/** Gaps within a line, in sizes of its text: a narrower one is none, and a wider one parts two columns. */
-const LEAST_SPACE = 0.06
+/** In sizes of the text: a wider gap parts two columns. */
 const COLUMN_GAP = 1
 
 /** The characters of one text object; `end` is the index behind the last. */

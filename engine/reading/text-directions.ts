@@ -29,7 +29,9 @@ export function onLevelLine(angle: number, [x1, y1, x2, y2]: number[], [x, y]: n
   const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
   return {
     left: Math.min(...along),
+    top: Math.max(...across),
     right: Math.max(...along),
+    bottom: Math.min(...across),
     height: Math.abs(across[0] - across[1]),
     base: y * cos - x * sin
   }

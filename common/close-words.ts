@@ -1,5 +1,5 @@
-// Finds the gaps between words that are too narrow for a blank in the text, as in "ofthe": a reader sees them, since
-// letters of one word stand closer.
+// Finds the words that stand too close for a blank in the text, as in "ofthe": a reader tells them apart, since letters of
+// one word stand closer.
 import { type BoxedText, HAS_BOX } from './text-flags'
 
 /** In parts of the letters' height. */
@@ -11,8 +11,8 @@ const AROUND = 4
 
 const IS_LETTER = /^[\p{L}\p{M}\p{N}]/u
 
-/** The indices of the characters that such a gap precedes. */
-export function narrowBlanks({ chars, boxes, flags }: BoxedText): Set<number> {
+/** The indices of the characters that begin such a word. */
+export function closeWords({ chars, boxes, flags }: BoxedText): Set<number> {
   /** From the letter before to this one; nothing if they don't stand in one line. */
   const gapAt = (i: number) => {
     if (!(flags[i - 1]! & flags[i]! & HAS_BOX)) return Number.NaN
@@ -31,14 +31,14 @@ export function narrowBlanks({ chars, boxes, flags }: BoxedText): Set<number> {
     }
     return gaps
   }
-  const found = new Set<number>()
+  const starts = new Set<number>()
   for (let i = 1; i < chars.length; i++) {
     const gap = gapAt(i)
     // Most letters end here. A column is no word's neighbour.
     if (!(gap > LEAST_GAP * boxes[4 * i + 3]!)) continue
     if (!IS_LETTER.test(chars[i - 1]!) || !IS_LETTER.test(chars[i]!)) continue
     const others = [...neighbours(i, -1), ...neighbours(i, 1)]
-    if (others.length && gap > TIMES_USUAL * Math.max(...others)) found.add(i)
+    if (others.length && gap > TIMES_USUAL * Math.max(...others)) starts.add(i)
   }
-  return found
+  return starts
 }

@@ -7,6 +7,10 @@ import { startDocuments } from '../testing'
 const docs = await startDocuments()
 after(() => docs.closeAll())
 
+/** Each word begins 1.6 points behind the one before it. */
+const WORDS =
+  '(it) Tj 6.6 0 Td (is) Tj 8.82 0 Td (an) Tj 12.72 0 Td (old) Tj 14.94 0 Td (new) Tj 19.94 0 Td'
+
 /** Character spacing, or adjustments, part what stands in one text object. */
 const LINES: [what: string, content: string, text: string][] = [
   ['cells with one figure each', '21 Tc (201) Tj', '2 0 1'],
@@ -18,6 +22,8 @@ const LINES: [what: string, content: string, text: string][] = [
   ['a word that is set wide', '9 Tc (AGENDA) Tj', 'AGENDA'],
   ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
   ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],
+  ['narrow blanks, of which PDFium sees the last', `${WORDS} (mark) Tj`, 'it is an old new mark'],
+  ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark'],
   ['a blank that takes no room', '-2.7 Tw (Bar i) Tj', 'Bari'],
   ['an index', '(CO) Tj 14.5 -2 Td /F 7 Tf (2) Tj', 'CO2'],
   ['a blank before a capital', '-2.7 Tw (Bar I) Tj', 'Bar I']

@@ -3,6 +3,7 @@
 // at its hyphens, one behind these: "Smith- Jones".
 import { LEFT_OPEN } from '../../common/hyphens'
 import type { PdfEngine } from '../pdf-engine'
+import { gapBetween, readCell } from './char-gaps'
 import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
@@ -26,24 +27,20 @@ const IDEOGRAPH = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}，。、：；！�
 
 /** The blanks that nobody has typed; null where there are none. `all` is the page's text. */
 export function madeUpBlanks(
-  { m, mem }: PdfEngine,
+  engine: PdfEngine,
   textPage: number,
   all: string,
   lines: DrawnLine[]
 ): RowOrder['spaces'] | null {
-  const found: RowOrder['spaces'] = new Map()
-  mem.with(32, ptr => {
-    /** From the end of a level character to the next, in heights. */
-    const gapBetween = (a: number, b: number) => {
-      m.FPDFText_GetLooseCharBox(textPage, a, ptr)
-      m.FPDFText_GetLooseCharBox(textPage, b, ptr + 16)
-      const [right, height] = [mem.f32(ptr, 2), mem.f32(ptr, 1) - mem.f32(ptr, 3)]
-      return (mem.f32(ptr, 4) - right) / height
-    }
+  const { m, mem } = engine
+  const madeUp: RowOrder['spaces'] = new Map()
+  mem.with(16, ptr => {
+    const gapAcross = (a: number, b: number) =>
+      gapBetween(readCell(engine, textPage, a, 0, ptr), readCell(engine, textPage, b, 0, ptr))
     /** Whether a blank that nobody has typed is narrower than all that were. */
     const isStretched = (line: string, from: number, blank: number) => {
       const isMadeUp = (i: number) => m.FPDFText_IsGenerated(textPage, from + i) === 1
-      const gapAt = (i: number) => gapBetween(from + i - 1, from + i + 1)
+      const gapAt = (i: number) => gapAcross(from + i - 1, from + i + 1)
       if (!isMadeUp(blank)) return false
       const others = Array.from(line.matchAll(OTHER_BLANK), ({ index }) => index)
       const typed = others.filter(i => !isMadeUp(i))
@@ -66,7 +63,7 @@ export function madeUpBlanks(
       if (HAS_BREAK.test(line))
         for (const { index } of line.matchAll(BREAK_IN_WORD))
           if (!LEFT_OPEN.test(line.slice(index + 1)) && isStretched(line, from, index))
-            found.set(from + index, '')
+            madeUp.set(from + index, '')
       /** Between the letters of the line's first words. */
       let usual: number | undefined
       for (
@@ -77,28 +74,28 @@ export function madeUpBlanks(
         const at = from + i
         if (line[i - 1] === ' ' || line[i + 1] === ' ') continue
         const isDense = IDEOGRAPH.test(line[i - 1]) && IDEOGRAPH.test(line[i + 1])
-        if (!isDense && usual === undefined) usual = letterGap(line, from, gapBetween)
+        if (!isDense && usual === undefined) usual = letterGap(line, from, gapAcross)
         if (!isDense && !(usual! > LEAST_APART)) break
         if (m.FPDFText_IsGenerated(textPage, at) !== 1) continue
         if (m.FPDFText_GetCharAngle(textPage, at - 1) !== 0) break
-        const gap = gapBetween(at - 1, at + 1)
-        if (gap > 0 && gap < (isDense ? WIDEST_GAP : WIDER * usual! + UNEVEN)) found.set(at, '')
+        const gap = gapAcross(at - 1, at + 1)
+        if (gap > 0 && gap < (isDense ? WIDEST_GAP : WIDER * usual! + UNEVEN)) madeUp.set(at, '')
       }
     }
   })
-  return found.size ? found : null
+  return madeUp.size ? madeUp : null
 }
 
 /** The least of a few: none of them may part two words. */
 function letterGap(
   line: string,
   from: number,
-  gapBetween: (a: number, b: number) => number
+  gapAcross: (a: number, b: number) => number
 ): number {
   const gaps: number[] = []
   NEXT_LETTER.lastIndex = 0
   for (let next = NEXT_LETTER.exec(line); next; next = NEXT_LETTER.exec(line)) {
-    gaps.push(gapBetween(from + next.index - 1, from + next.index))
+    gaps.push(gapAcross(from + next.index - 1, from + next.index))
     if (gaps.length > 3 || gaps.at(-1)! < LEAST_APART) break
   }
   return gaps.length ? Math.min(...gaps) : 0
