@@ -22,15 +22,16 @@ const [FEWEST_SET_WIDE, WIDEST, EVEN] = [4, 2, 0.05]
 /** In heights: the cells of two rows overlap by less, and figures of a number that runs down are closer. */
 const ROW_GAP = 0.25
 /** In points. */
-const SAME_BASE = 0.1
+const SAME_LINE = 0.1
 /** The sine of twice the angle of a line that is neither level nor upright: the cells of its letters aren't known. */
 const SLANTED = 0.01
 
-/** No blank stands before or behind other signs, and other scripts have gaps of their own. */
+/** No blank stands before or behind other signs, and other scripts have gaps of their own. A minus belongs to its figure. */
 const ENDS = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Nd}.,;:!?%)\]’”»]/u
-const BEGINS = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Nd}\p{Sc}([‘“«+−–-]/u
-/** Justified lines draw words and figures in pieces, and listings the signs of a program. */
-const IN_PIECES = /\p{Ll}{2}|\d{2}|\[/u
+const BEGINS =
+  /^(?:[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Nd}\p{Sc}([‘“«]|[+−–-]\p{Nd})/u
+/** Where two cells may meet. Justified lines draw words and figures in pieces. */
+const MEETING = /(?!\p{Ll}{2}|\d{2})[\p{L}\d)%][\p{L}\d(+\p{Sc}]/u
 
 /** The characters before which a blank is missing. `all` is the page's text. */
 export function missingBlanks(
@@ -41,13 +42,14 @@ export function missingBlanks(
 ): Set<number> {
   const { m, mem } = engine
   const missing = new Set<number>()
-  /** Characters that may begin another cell, though they nearly touch the one before. */
+  /** Those that may begin another cell, though they nearly touch the one before. */
   const closeCells = new Set<number>()
   /** The text object that was last found to have its letters close together. */
   let closeObject = 0
   const isInk = (i: number) => all.charCodeAt(i) > SPACE && all.charCodeAt(i) !== LINE_END
   const isDigit = (i: number) => all.charCodeAt(i) >= 0x30 && all.charCodeAt(i) <= 0x39
-  const mayPart = (i: number) => ENDS.test(all[i - 1]) && BEGINS.test(all[i])
+  const begins = (i: number) => BEGINS.test(all.slice(i, i + 2))
+  const mayPart = (i: number) => ENDS.test(all[i - 1]) && begins(i)
   const objectAt = (i: number) => m.FPDFText_GetTextObject(textPage, i)
   mem.with(16, ptr => {
     /** That of the line. */
@@ -79,10 +81,14 @@ export function missingBlanks(
         : i > word + 1 && isInOtherRow(i, -ROW_GAP) && !isInOtherRow(i - 1, -ROW_GAP)
 
     const isCloseCell = (i: number, objects: [number, number]) => {
-      if (!mayPart(i) || IN_PIECES.test(all.slice(i - 1, i + 1))) return false
+      if (!MEETING.test(all.slice(i - 1, i + 1))) return false
       // An italic word is farther from the upright one behind it.
       const [font, next] = objects.map(object => m.FPDFTextObj_GetFont(object))
-      return font === next && gapBefore(i) > LEAST_SPACE
+      return (
+        font === next &&
+        gapBefore(i) > LEAST_SPACE &&
+        Math.abs(cellAt(i).top - cellAt(i - 1).top) < SAME_LINE
+      )
     }
 
     /** Looks at one pair of letters of each text object, and at where the next begins. Tells whether all gaps of the line matter. */
@@ -105,7 +111,7 @@ export function missingBlanks(
             if (object === closeObject) continue
             if (gapBefore(i) > BLANK) isLoose = true
             else closeObject = object
-          } else if (BEGINS.test(all[i]) && beginsRow(start, i)) {
+          } else if (begins(i) && beginsRow(start, i)) {
             // These may read the other way round: each has a blank before it.
             missing.add(start).add(i)
           } else if (isCloseCell(i, [last, object])) {
@@ -128,7 +134,8 @@ export function missingBlanks(
         // The letters of a ligature share a cell.
         const isLigature = !!cell && cell.left === last?.left
         const gap = !last || !cell ? Number.NaN : isLigature ? 0 : distanceBetween(last, cell)
-        last = cell ?? last
+        // Behind a letter that is drawn on the way back, as in TeX's logos, the room isn't empty.
+        if (cell && !(gap < 0 && cell.right < last!.right)) last = cell
         if (isInk(i - 1)) {
           if (gap < CLOSE) leastSpaced = BLANK
           gaps.push(gap)
@@ -144,7 +151,7 @@ export function missingBlanks(
         return (
           beside.length > 0 &&
           beside.every(gap => Math.abs(gap) < CLOSER * gaps[i]) &&
-          Math.abs(baseOf(from + i) - baseOf(from + i - 1)) < SAME_BASE
+          Math.abs(baseOf(from + i) - baseOf(from + i - 1)) < SAME_LINE
         )
       }
       for (let i = 1; i < gaps.length; i++) {
