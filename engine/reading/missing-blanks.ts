@@ -21,7 +21,7 @@ const WIDEST_SPACING = 0.5
 const [FEWEST_SET_WIDE, WIDEST, EVEN] = [4, 2, 0.05]
 /** In heights: the cells of two rows overlap by less, and figures of a number that runs down are closer. */
 const ROW_GAP = 0.25
-/** In points. */
+/** In points: the letters of one line are as high as each other. */
 const SAME_LINE = 0.1
 /** The sine of twice the angle of a line that is neither level nor upright: the cells of its letters aren't known. */
 const SLANTED = 0.01
@@ -135,7 +135,7 @@ export function missingBlanks(
         const isLigature = !!cell && cell.left === last?.left
         const gap = !last || !cell ? Number.NaN : isLigature ? 0 : distanceBetween(last, cell)
         // Behind a letter that is drawn on the way back, as in TeX's logos, the room isn't empty.
-        if (cell && !(gap < 0 && cell.right < last!.right)) last = cell
+        if (cell && !(gap < -CLOSE && cell.right < last!.right)) last = cell
         if (isInk(i - 1)) {
           if (gap < CLOSE) leastSpaced = BLANK
           gaps.push(gap)
