@@ -2,6 +2,7 @@
 // stand below the total of its table. Here such a text comes back between its neighbours.
 
 import type { PdfEngine } from '../pdf-engine'
+import { type Cell, readCell } from './char-gaps'
 import type { DrawnLine } from './drawn-lines'
 import type { RowOrder } from './row-order'
 
@@ -16,13 +17,9 @@ const NEXT_LINE = 1.6
 const HYPHEN = '\ufffe'
 const BREAK = /[\r\n \ufffe]/
 
-interface Piece {
+interface Piece extends Cell {
   from: number
   to: number
-  left: number
-  right: number
-  top: number
-  bottom: number
 }
 
 interface Late {
@@ -34,18 +31,16 @@ interface Late {
 
 /** The rows with such cells in their places; null stands for PDFium's own order. The page's text runs level to the right. */
 export function withLateCells(
-  { m, mem }: PdfEngine,
+  engine: PdfEngine,
   textPage: number,
   all: string,
   drawn: DrawnLine[],
   rows: RowOrder | null
 ): RowOrder | null {
   const pieceOf = (from: number, to: number): Piece =>
-    mem.with(32, ptr => {
-      m.FPDFText_GetLooseCharBox(textPage, from, ptr)
-      m.FPDFText_GetLooseCharBox(textPage, to - 1, ptr + 16)
-      const [left, right] = [mem.f32(ptr), mem.f32(ptr, 6)]
-      return { from, to, left, right, top: mem.f32(ptr, 1), bottom: mem.f32(ptr, 3) }
+    engine.mem.with(16, ptr => {
+      const [first, last] = [from, to - 1].map(i => readCell(engine, textPage, i, 0, ptr))
+      return { ...first, from, to, right: last.right }
     })
   const lines = drawn.flatMap(({ from, to }) => {
     while (from < to && all[from] === ' ') from++
@@ -67,7 +62,7 @@ export function withLateCells(
   /** The texts of several lines from here on, with the rows that they belong to; none if these aren't clear. */
   const lateFrom = (start: number): Late[] => {
     const table = lines.slice(0, start).map(cellsOf)
-    const found: Late[] = []
+    const late: Late[] = []
     let text: Piece[] = []
     let row: Piece[] | undefined
     const place = () => {
@@ -82,7 +77,7 @@ export function withLateCells(
       const next = row.findIndex(cell => cell.left > left)
       const before = next < 0 ? row.at(-1) : row[next - 1]
       if ((next >= 0 && row[next].left < right) || (before && before.right > left)) return false
-      found.push({ text, to: next < 0 ? before!.to : row[next].from, isFirst: !next })
+      late.push({ text, to: next < 0 ? before!.to : row[next].from, isFirst: !next })
       ;[text, row] = [[], undefined]
       return true
     }
@@ -94,16 +89,16 @@ export function withLateCells(
       const isInColumn = ({ left }: Piece) => Math.abs(left - line.left) < SAME_LEFT
       // The lines of a text beside the table have no other cells before them.
       if (!table.some(cells => cells.length > 1 && cells.some(isInColumn))) break
-      const own = rowOf(line)
-      if (isAtTop && own && text.length && !place()) return []
+      const lineRow = rowOf(line)
+      if (isAtTop && lineRow && text.length && !place()) return []
       const last = text.at(-1)
       const step = last ? (last.bottom - line.bottom) / (last.top - last.bottom) : 1
       if (step < 0 || step > NEXT_LINE) return []
       text.push(line)
-      row ??= own
-      if (!isAtTop && own && !place()) return []
+      row ??= lineRow
+      if (!isAtTop && lineRow && !place()) return []
     }
-    return text.length && !place() ? [] : found
+    return text.length && !place() ? [] : late
   }
   const isBack = (i: number) => i > 1 && lines[i].bottom > lines[i - 1].top
   let moved: Late[] = []

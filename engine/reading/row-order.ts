@@ -174,14 +174,14 @@ function textRuns(
 ): Run[] {
   const { m } = engine
   const runs: Run[] = []
-  let object = 0
+  let lastObject = 0
   for (let i = 0; i < count; i++) {
     if (m.FPDFText_IsGenerated(textPage, i) === 1) continue
-    const own = m.FPDFText_GetTextObject(textPage, i)
+    const object = m.FPDFText_GetTextObject(textPage, i)
     const last = runs.at(-1)
-    if (last && own === object) last.end = i + 1
+    if (last && object === lastObject) last.end = i + 1
     else runs.push({ start: i, end: i + 1, angle: angleOf(i), x: 0, y: 0, size: 0, from: 0, to: 0 })
-    object = own
+    lastObject = object
   }
   for (const run of runs) {
     run.isVertical = runsDown(engine, textPage, run.start, run.end - 1)
