@@ -23,6 +23,7 @@ const LINES: [what: string, content: string, text: string][] = [
   ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
   ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],
   ['narrow blanks, of which PDFium sees the last', `${WORDS} (mark) Tj`, 'it is an old new mark'],
+  ['letters of two sizes', '/F 5 Tf (H) Tj 4.2 0 Td /F 10 Tf (ungary) Tj', 'Hungary'],
   ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark'],
   ['a blank that takes no room', '-2.7 Tw (Bar i) Tj', 'Bari'],
   ['an index', '(CO) Tj 14.5 -2 Td /F 7 Tf (2) Tj', 'CO2'],
