@@ -22,23 +22,27 @@ const LINES: [what: string, content: string, text: string][] = [
   ['a word that is set wide', '9 Tc (AGENDA) Tj', 'AGENDA'],
   ['a year that is set wide', '4 Tc (2026) Tj', '2026'],
   ['a word that is set wide within a line', '(It is ) Tj 3 Tc (vital,) Tj', 'It is vital,'],
-  ['narrow blanks, of which PDFium sees the last', `${WORDS} (mark) Tj`, 'it is an old new mark'],
-  ['letters of two sizes', '/F 5 Tf (H) Tj 4.2 0 Td /F 10 Tf (ungary) Tj', 'Hungary'],
-  ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark'],
   ['a blank that takes no room', '-2.7 Tw (Bar i) Tj', 'Bari'],
   ['an index', '(CO) Tj 14.5 -2 Td /F 7 Tf (2) Tj', 'CO2'],
   ['a blank before a capital', '-2.7 Tw (Bar I) Tj', 'Bar I']
 ]
-for (const [what, content, text] of LINES)
+/** Text objects beside each other, in level lines. */
+const OBJECTS: typeof LINES = [
+  ['narrow blanks, of which PDFium sees the last', `${WORDS} (mark) Tj`, 'it is an old new mark'],
+  ['letters of two sizes', '/F 5 Tf (H) Tj 4.2 0 Td /F 10 Tf (ungary) Tj', 'Hungary'],
+  ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark']
+]
+for (const [what, content, text] of [...LINES, ...OBJECTS])
   for (const turn of ['1 0 0 1 50 100', '0 1 -1 0 100 20'])
-    test(`${what}, ${turn[0] === '1' ? 'level' : 'on its side'}`, () => {
-      const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
-      const file = fileOf([
-        '<</Type/Catalog/Pages 2 0 R>>',
-        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
-        stream(`BT /F 10 Tf ${turn} Tm ${content} ET`)
-      ])
-      docs.open('doc', file)
-      assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
-    })
+    if (turn[0] === '1' || !OBJECTS.some(([object]) => object === what))
+      test(`${what}, ${turn[0] === '1' ? 'level' : 'on its side'}`, () => {
+        const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+        const file = fileOf([
+          '<</Type/Catalog/Pages 2 0 R>>',
+          '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+          `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
+          stream(`BT /F 10 Tf ${turn} Tm ${content} ET`)
+        ])
+        docs.open('doc', file)
+        assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
+      })

@@ -14,7 +14,7 @@ const [BLANK, CLOSE] = [0.2, 0.1]
 /** In parts of the narrowest blank of a tight line: another one is hardly narrower. */
 const NARROW = 0.9
 /** In parts of a blank between two words: the letters beside it are closer. */
-const CLOSER = 0.4
+const CLOSER = 0.3
 /** In heights, where the whole line may be set wide: no word or number has its characters so far apart. */
 const WIDEST_SPACING = 0.5
 /** So many letters that are as far from each other are a word that is set wide, unless they are much farther. */
@@ -111,6 +111,8 @@ export function missingBlanks(
             if (object === closeObject) continue
             if (gapBefore(i) > BLANK) isLoose = true
             else closeObject = object
+          } else if (m.FPDFText_GetCharAngle(textPage, i)) {
+            // PDFium puts the objects of turned lines in another order.
           } else if (begins(i) && beginsRow(start, i)) {
             // These may read the other way round: each has a blank before it.
             missing.add(start).add(i)
@@ -154,7 +156,7 @@ export function missingBlanks(
           Math.abs(baseOf(from + i) - baseOf(from + i - 1)) < SAME_LINE
         )
       }
-      for (let i = 1; i < gaps.length; i++) {
+      for (let i = 1; i < gaps.length && !angle; i++) {
         // Nearly all letters touch.
         if (!(gaps[i] > LEAST_SPACE)) continue
         const at = from + i
@@ -179,9 +181,11 @@ export function missingBlanks(
     }
 
     for (const line of lines) {
-      angle = lineAngle(engine, textPage, line.from)
+      let first = line.from
+      while (first < line.to - 1 && !isInk(first)) first++
+      angle = lineAngle(engine, textPage, first)
       if (Math.abs(Math.sin(2 * angle)) > SLANTED) continue
-      const isNarrow = isTight(line)
+      const isNarrow = !angle && isTight(line)
       if (readObjects(line) || isNarrow) partWords(line, isNarrow)
     }
   })
