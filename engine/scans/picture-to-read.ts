@@ -19,6 +19,7 @@ import { isTypeset } from './page-makeup'
 import { isAsGoodInGray, type Samples, withoutAlpha } from './page-samples'
 import { inkOf, skewOfInk } from './skew'
 import { lightenStamps } from './stamps'
+import { whitenPaper } from './white-paper'
 
 interface PictureToRead extends EncodedPage {
   /** What it shows of the page, in points. */
@@ -160,7 +161,10 @@ export function pictureToRead(doc: OpenDocument, page: number, scale: number): P
   const hasTones = hasImages && !isBlackAndWhite(pixels)
   const gains = hasTones ? gainsFor(small) : null
   if (gains) brighten(pixels, gains, { x: area.x / w, y: area.y / h, w: area.w / w, h: area.h / h })
-  if (hasTones) lightenStamps(pixels, 72 * scale)
+  if (hasTones) {
+    lightenStamps(pixels, 72 * scale)
+    whitenPaper(pixels)
+  }
   const luma = lumaOf(pixels)
   const dark = eraseBrokenRules(pixels, 72 * scale, luma)
   if (tilt) forget(doc, page)
