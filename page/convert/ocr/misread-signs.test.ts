@@ -28,6 +28,12 @@ const TABLES: [about: string, read: string[], kept: string, isDoubted?: boolean]
   ['shares', ['4.75 20%', '3.25 7%', '2.00 20%', '9.50 5.5%'], '5.5%'],
   ['weights', ['4.75 85.512', '3.25 864.120', '2.00 18.007', '9.50 11.473'], '11.473'],
   ['whole numbers of a page without decimals', ['1 855', '3 864', '2 18', '9 11.473'], '11.473'],
+  [
+    'thousands, some of which have lost their commas’ tails',
+    ['1 68,539', '3 85.794', '2 57', '9 11.473'],
+    '11,473',
+    true
+  ],
   ['points that part thousands', ['4,75 855', '3,25 864', '2,00 18', '9,50 11.473'], '11.473']
 ]
 

@@ -25,6 +25,10 @@ function decimalSign(figures: string[]): string | undefined {
   return own && own.length >= FEWEST && !others.length ? sign : undefined
 }
 
+/** Whether a figure's thousands are parted by this sign, and nothing parts decimals. */
+const isGrouped = (figure: string, sign: string) =>
+  /^\d{1,3}[.,]\d{3}$/.test(figure) && figure.includes(sign)
+
 /**
  * "11.473" below whole numbers is no fraction, but eleven thousand. A figure whose decimals aren't as many as those of
  * its column has lost its point or a digit, or a speck was taken for a point: it is offered for review.
@@ -47,8 +51,15 @@ export function withSigns(result: OcrResult): OcrResult {
     const usual = median(decimals)!
     const areAlike = decimals.filter(count => count === usual).length >= MOST * others.length
     const [, head, sign, tail] = THOUSANDS.exec(word.text) ?? []
-    if (decimal && sign === decimal && decimals.every(count => !count)) {
-      const text = head + (decimal === '.' ? ',' : '.') + tail
+    const isWhole = decimal && sign === decimal && decimals.every(count => !count)
+    // A comma may lose its tail, and a point has none.
+    const isComma =
+      sign === '.' &&
+      decimal !== ',' &&
+      others.some(other => isGrouped(other.figure, ',')) &&
+      others.every(other => !/[.,]/.test(other.figure) || isGrouped(other.figure, ''))
+    if (isWhole || isComma) {
+      const text = head + (sign === '.' ? ',' : '.') + tail
       changed.set(word, doubted({ ...word, text }))
     } else if (areAlike && decimalsOf(figure) !== usual && figure.length > usual && !isShare(word))
       changed.set(word, doubted(word))

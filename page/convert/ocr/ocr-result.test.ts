@@ -92,11 +92,14 @@ test('figures that recognition overlooked stand in their rows, also on a tilted 
   const [first, second] = result.lines.map(({ words }) => words)
   const [lamp, price] = second
   const changed = { ...price, text: '36.50' }
-  const { lines } = withFigures(result, { lines: [first, [lamp, changed]], missed })
+  const checked = [first, [lamp, changed]]
+  const { lines } = withFigures(result, { lines: checked, missed })
   assert.deepEqual(
     lines.map(({ text }) => text),
     ['Lamp 35.50', '7', 'Lamp 36.50']
   )
+  // Also where none was overlooked, all words are those of the lines.
+  assert.deepEqual(withFigures(result, { lines: checked, missed: [] }).words, checked.flat())
 })
 
 for (const baseline of [

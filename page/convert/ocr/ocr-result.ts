@@ -166,11 +166,16 @@ export function withFigures(
 }
 
 /** The result with lines that were read later, each behind the one that leads to it. */
-export const withLines = (result: OcrResult, added: OcrLine[]): OcrResult =>
-  added.reduce((all, line) => {
-    const before = all.lines.findLastIndex(one => one.x < line.x && leadsTo(one, line.words[0]!))
-    return withBlock(all, [line], before + 1)
-  }, result)
+export function withLines(result: OcrResult, added: OcrLine[]): OcrResult {
+  const words = result.lines.flatMap(line => line.words)
+  return added.reduce(
+    (all, line) => {
+      const before = all.lines.findLastIndex(one => one.x < line.x && leadsTo(one, line.words[0]!))
+      return withBlock(all, [line], before + 1)
+    },
+    { ...result, words }
+  )
+}
 
 /** The result with lines that belong together: at a place of their own, or as high as the first of them. */
 export function withBlock(result: OcrResult, block: OcrLine[], place = 0): OcrResult {
