@@ -136,6 +136,16 @@ test('what was read out of two lines at once is to be read again, line by line',
   assert.equal(unread!.sheet!.shifts.length, 3)
 })
 
+test('what was hardly read, or only in part, is to be read again', () => {
+  const [first, second, ...others] = LINES
+  const hardly = { ...first!.words[0]!, text: 'L2gs', conf: 20 }
+  const part = { ...second!.words[0]!, text: '7,8', w: 18 }
+  const read = [{ ...first!, words: [hardly] }, { ...second!, words: [part] }, ...others]
+  const unread = OPS.unreadInk(docs, 'doc', 0, read)
+  assert.deepEqual(unread!.misread, [0, 1])
+  assert.equal(unread!.sheet!.shifts.length, 3)
+})
+
 test('a figure is doubtful where a stamp has swallowed the rest of it', async () => {
   const isStamp = (x: number, y: number) => x > 140 && x < 210 && y > 84 && y < 104
   const text = FIGURES.map(([printed]) => printed)

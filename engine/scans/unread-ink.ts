@@ -43,10 +43,14 @@ const HIGHEST = 2
 const SPACE = 0.9
 /** The share of its box that a word has been read in. */
 const READ = 0.3
+/** The share of its length that the words that were read in some ink cover at least. */
+const COVERED = 0.5
 /** In heights of a digit: what is higher may be a part of two lines. */
 const TWO_LINES = 1.7
 /** Confidences, from 0 to 100: of words that may be anything, and of those that are right. */
 const [HARDLY, SURE] = [50, 75]
+/** An address is read as surely as its worst letter. */
+const LONG_WORD = /[\p{L}\p{N}@._-]{12}/u
 const SEVERAL_LETTERS = /(?:[\p{L}\p{N}].*){3}/u
 /** More are a drawing. */
 const MOST = 150
@@ -81,10 +85,13 @@ export function unreadInk(
   if (!ink) return null
   const { digit } = ink
   const written = ink.inks.filter(it => isWriting(it, digit))
-  const misread = words.filter(word => word.h > TWO_LINES * digit && hasTwoLines(word, written))
+  const isGarbled = ({ text, conf }: (typeof words)[number]) =>
+    conf < HARDLY && /[\p{L}\p{N}]/u.test(text) && !LONG_WORD.test(text)
+  const misread = words.filter(
+    word => isGarbled(word) || (word.h > TWO_LINES * digit && hasTwoLines(word, written))
+  )
   const read = words.filter(word => !misread.includes(word))
-  const without = (inks: InkWord[], words: Rect[]) =>
-    inks.filter(it => !words.some(word => shares(it, word)))
+  const without = (inks: InkWord[], words: Rect[]) => inks.filter(it => !isCovered(it, words))
   const sure = read.filter(({ conf }) => conf >= SURE)
   // Of slanted text, short words may seem sure, too.
   const unsure = without(
@@ -93,13 +100,15 @@ export function unreadInk(
   )
   const { turned, level } = turnedTexts(picture, unsure, digit, sure)
   const found = without(level, read).filter(it => isWriting(it, digit))
+  const aside = all.filter(({ angle }) => angle)
+  const partly = [...read, ...aside].filter(word => found.some(it => shares(it, word)))
   if (found.length > MOST) found.length = 0
   if (!found.length && !turned.length) return null
   const [x, y] = [area.x * scale, area.y * scale]
   return {
     scale,
     sheet: found.length ? sheetOf(picture, inLines(found, digit), digit, { x, y }) : null,
-    misread: misread.map(word => all.indexOf(word)),
+    misread: [...misread, ...partly].map(word => all.indexOf(word)),
     turned: turned.map(text => ({ ...text, x: text.x + x, y: text.y + y }))
   }
 }
@@ -129,6 +138,13 @@ function shares(a: Rect, b: Rect): boolean {
   const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
   const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
   return across > READ * Math.min(a.w, b.w) && down > READ * Math.min(a.h, b.h)
+}
+
+/** Of "O'Sullivan", only "van" may have been read. */
+function isCovered(ink: Rect, words: Rect[]): boolean {
+  const own = words.filter(word => shares(ink, word))
+  const across = ({ x, w }: Rect) => Math.min(ink.x + ink.w, x + w) - Math.max(ink.x, x)
+  return own.reduce((sum, word) => sum + across(word), 0) > COVERED * ink.w
 }
 
 const isWriting = ({ h, marks }: InkWord, digit: number) =>

@@ -72,3 +72,20 @@ for (const [angle, sure, up] of CASES)
     const slope = (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
     assert.ok(Math.abs(slope - up) < 2, `${slope}`)
   })
+
+test('words that were hardly read make way for what their ink says by itself', async () => {
+  const doc = new Doc()
+  await doc.open(await makePdf([{ text: ['anna.lee@post.example'] }]))
+  confidences = [90]
+  const [left, right] = ['Anre', 'Iee·post'].map((text, i) =>
+    read(text, [72 + 60 * i, 63, 128 + 60 * i, 72], 30)
+  )
+  const line = { ...left!.lines[0]!, words: [...left!.words, ...right!.words] }
+  const hardly = { ...left!, words: line.words, lines: [line] }
+  const of = { doc, page: 0, langs: ['eng'], signal: new AbortController().signal }
+  const { words } = await withUnread(of, hardly, false)
+  assert.deepEqual(
+    words.map(({ text }) => text),
+    ['anna.lee@post.example']
+  )
+})

@@ -52,14 +52,30 @@ export async function withUnread(
   const instead = new Map<OcrWord, OcrWord[]>()
   /** Words that need no line of their own. */
   const placed = new Set<OcrWord>()
-  for (const word of misread) {
-    const own = missed
-      .map(({ words }) => words.filter(one => holdsCentre(word, one)))
+  const all = missed.flatMap(({ words }) => words)
+  const left = new Set(misread)
+  for (const word of left) {
+    // What shares its ink with others is one text with them.
+    const old = [word]
+    const own = new Set<OcrWord>()
+    for (const one of old) {
+      left.delete(one)
+      for (const other of all) if (!own.has(other) && shares(one, other)) own.add(other)
+      for (const other of left)
+        if ([...own].some(it => shares(other, it))) {
+          left.delete(other)
+          old.push(other)
+        }
+    }
+    const lines = missed
+      .map(({ words }) => words.filter(one => own.has(one)))
       .filter(({ length }) => length)
-    const isReplaced = isBetter(own.flat(), word)
-    // Of several lines, each is one of its own.
-    if (isReplaced) instead.set(word, own.length > 1 ? [] : own[0]!)
-    if (!isReplaced || own.length === 1) for (const one of own.flat()) placed.add(one)
+    const isReplaced = isBetter([...own], old)
+    // Of several lines, each is one of its own, and a narrow column may have been read as a line on its side.
+    const areApart = lines.length > 1 || old.some(({ angle }) => angle)
+    if (isReplaced)
+      for (const [i, one] of old.entries()) instead.set(one, i || areApart ? [] : lines[0]!)
+    if (!isReplaced || !areApart) for (const one of own) placed.add(one)
   }
   const blocks: OcrLine[][] = []
   for (const text of unread.turned) {
@@ -107,7 +123,7 @@ async function missedLines(
       const isSure = ({ text, conf }: OcrWord) =>
         conf >= ([...text].length === 1 ? SURE_ALONE : isWriting ? 0 : DOUBT_BELOW)
       const isSurer = (word: OcrWord) =>
-        misread.some(other => holdsCentre(other, word) && isBetter([word], other))
+        misread.some(other => holdsCentre(other, word) && isBetter([word], [other]))
       const words = line.words.filter(
         word => /[\p{L}\p{N}]/u.test(word.text) && (isSure(word) || isSurer(word))
       )
@@ -117,8 +133,17 @@ async function missedLines(
 }
 
 /** Whether words that were read in the place of another one say as much, and that more surely, or surely enough. */
-const isBetter = (words: OcrWord[], { text, conf }: OcrWord) =>
-  2 * lettersIn(words) > text.length && words.every(word => word.conf > Math.min(conf, HARDLY))
+function isBetter(words: OcrWord[], old: OcrWord[]): boolean {
+  const conf = Math.min(HARDLY, ...old.map(word => word.conf))
+  return 2 * lettersIn(words) >= lettersIn(old) && words.every(word => word.conf > conf)
+}
+
+/** Whether a good part of the smaller one lies in the other. */
+function shares(a: OcrWord, b: OcrWord): boolean {
+  const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+  const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return across > 0 && down > 0 && across * down > 0.3 * Math.min(a.w * a.h, b.w * b.h)
+}
 
 async function readTurned(
   { langs, signal }: PageToRead,
