@@ -3,19 +3,20 @@ import { test } from 'node:test'
 import { HAS_BOX } from '../../../common/text-flags'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
-import { isAnyInColumn, misreadAmounts, tornParts } from './misread-figures'
+import { isAnyInColumn, misreadAmounts, stackedPhones, tornParts } from './misread-figures'
+import { textWords } from './text-words'
 
 const [LINE, LETTER] = [14, 5]
 
-/** Words that all end at the same edge, one below the other. */
-function column(words: string[]): { text: PageText; ranges: TextRange[] } {
+/** Words that all end at the same edge, one below the other, or begin at one. */
+function column(words: string[], isLeft = false): { text: PageText; ranges: TextRange[] } {
   const chars: string[] = []
   const boxes: number[] = []
   const ranges = words.map((word, row): TextRange => {
     const start = chars.length
     for (const [i, char] of [...word].entries()) {
       chars.push(char)
-      boxes.push(300 - LETTER * (word.length - i), LINE * row, LETTER, 10)
+      boxes.push(300 + LETTER * (isLeft ? i : i - word.length), LINE * row, LETTER, 10)
     }
     chars.push('\n')
     boxes.push(0, 0, 0, 0)
@@ -99,6 +100,62 @@ for (const [name, kind, words, found, unsure, torn] of TORN)
       torn.map(row => ranges[row]!)
     )
   })
+
+const STACKED: [name: string, words: string[], stacked: number[]][] = [
+  [
+    'below its heading',
+    ['Phone', '0161', '496', '0942', '(01572)', '496241', '+4420', '7946', '0681'],
+    [1, 2, 3, 4, 5, 6, 7, 8]
+  ],
+  ['not figures of another kind', ['Stock', '0161', '496', '0942'], []],
+  [
+    'not what stands far below the heading',
+    ['Phone', ...Array(9).fill('Ely'), '0161', '496', '0942'],
+    []
+  ]
+]
+for (const [name, words, stacked] of STACKED)
+  test(`phone numbers whose lines were taken for rows: ${name}`, () => {
+    const { text, ranges } = column(words, true)
+    assert.deepEqual(
+      stackedPhones(text, []),
+      stacked.map(row => ranges[row]!)
+    )
+  })
+
+test('an address begins in the line above the one that was found', () => {
+  const words = [
+    'a@post.example',
+    'b@post.example',
+    'c@post.example',
+    'ann.lee-',
+    'ray@post.example'
+  ]
+  const { text, ranges } = column(words, true)
+  const found = ranges.filter((_, row) => row !== 3)
+  assert.deepEqual(tornParts(text, found, [], 'email'), [ranges[3]!])
+})
+
+test('a word ends where the text goes on in another cell', () => {
+  const { text } = column([])
+  const words = 'long-0161'
+  const boxes = [...words].flatMap((_, i) => [
+    i < 5 ? 300 + LETTER * i : 100 + LETTER * i,
+    0,
+    LETTER,
+    10
+  ])
+  const joined = {
+    ...text,
+    chars: [...words],
+    boxes: Float32Array.from(boxes),
+    flags: Uint8Array.from(words, () => HAS_BOX)
+  }
+  assert.deepEqual(
+    textWords(joined).map(({ text }) => text),
+    ['long-', '0161']
+  )
+})
 
 test('a word that is hardly read in a column of phone numbers may be one', () => {
   const { text, ranges } = column(['Phone', '0161496077', '0161496071', 'Aishaise', '0161496089'])

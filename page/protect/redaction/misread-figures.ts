@@ -1,5 +1,7 @@
 // Figures that recognition has misread, such as amounts whose currency became a letter or a digit, "e8,725.66" and
 // "63,497.73", and the lines of phone numbers that it tore apart. Where a column's other figures are to go, so are these.
+import { personalDataIn } from '../../../common/personal-data'
+import { isPhoneLabel } from '../../../common/phone-numbers'
 import { rightOf } from '../../../common/rects'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
@@ -41,10 +43,7 @@ function leftInColumns(words: Word[], areInColumn: (a: Word, b: Word) => boolean
   return words.filter(word => {
     if (word.isFound) return false
     const column = words.filter(
-      other =>
-        other !== word &&
-        Math.abs(other.middle - word.middle) < NEAR * word.height &&
-        areInColumn(other, word)
+      other => other !== word && areNear(other, word) && areInColumn(other, word)
     )
     const others = column.filter(other => other.isFound)
     const lines = others.filter(
@@ -93,26 +92,56 @@ export function tornParts(
     ...word,
     isFound: word.isFound && isPart(word)
   }))
-  const areAligned = (a: Word, b: Word) => Math.abs(a.left - b.left) < ALIGNED * b.height
   const torn: Word[] = []
   for (const word of leftInColumns(words, areStacked).sort((a, b) => a.middle - b.middle)) {
-    // Any word looks like a part of an address. Only the line below one goes on with it.
-    const isBelow = (other: Word) => {
-      const down = (word.middle - other.middle) / word.height
-      return down > ALIGNED && down < NEXT_LINE && areAligned(other, word)
-    }
-    const goesOn = () => [...words.filter(({ isFound }) => isFound), ...torn].some(isBelow)
+    // Any word looks like a part of an address. Only the line below one goes on with it, or one that ends in a sign.
+    const goesOn = () =>
+      [...words.filter(({ isFound }) => isFound), ...torn].some(
+        other => isNextLine(other, word) || (/[._-]$/.test(word.text) && isNextLine(word, other))
+      )
     if (isMisread(word) || (isPart(word) && (kind === 'phone' || goesOn()))) torn.push(word)
   }
   // A number may reach farther than the others of its column.
   if (kind === 'phone')
     for (const word of torn)
-      for (const other of words) {
-        const gap = Math.max(other.left - word.right, word.left - other.right)
-        const isBeside = inOneLine(other, word) && gap < word.height
-        if (isBeside && !other.isFound && isPart(other) && !torn.includes(other)) torn.push(other)
-      }
+      for (const other of words)
+        if (areBeside(other, word) && !other.isFound && isPart(other) && !torn.includes(other))
+          torn.push(other)
   return torn.map(({ range }) => range)
+}
+
+/** A phone number takes no more lines. */
+const MOST_LINES = 4
+
+/** The words of phone numbers that a narrow column breaks into lines, though the lines were taken for rows. */
+export function stackedPhones(text: PageText, found: TextRange[]): TextRange[] {
+  const words = wordsOf(text, found)
+  const figures = words
+    .filter(({ text }) => /^[^\p{L}\d]*\d[\d()+./-]*$/u.test(text))
+    .sort((a, b) => a.middle - b.middle)
+  const ofPhones = words.filter(({ text, isFound }) => isFound || isPhoneLabel(text))
+  const stacked = new Set<Word>()
+  for (const first of figures) {
+    if (![...ofPhones, ...stacked].some(other => areNear(other, first) && areStacked(other, first)))
+      continue
+    const number: Word[] = []
+    let next: Word | undefined = first
+    for (let line = 0; next && line < MOST_LINES; line++) {
+      const start: Word = next
+      number.push(start)
+      for (const word of figures)
+        if (word.left > start.left && areBeside(word, number.at(-1)!)) number.push(word)
+      next = figures.find(word => isNextLine(start, word))
+    }
+    const joined = number.map(({ text }) => text).join(' ')
+    const phone = personalDataIn(joined, ['phone']).find(([from]) => from < first.text.length)
+    let end = -1
+    for (const word of number) {
+      end += word.text.length + 1
+      if (phone && end <= phone[1]) stacked.add(word)
+    }
+  }
+  return [...stacked].flatMap(({ range, isFound }) => (isFound ? [] : [range]))
 }
 
 const areStacked = (a: Word, b: Word) =>
@@ -125,5 +154,17 @@ export const isAnyInColumn = (text: PageText, found: TextRange[], words: TextRan
   leftInColumns(wordsOf(text, found), areStacked).some(({ range }) =>
     words.some(([start]) => start === range[0])
   )
+
+/** Whether a cell goes on with the second word. */
+function isNextLine(above: Word, below: Word): boolean {
+  const down = (below.middle - above.middle) / below.height
+  const isAligned = Math.abs(above.left - below.left) < ALIGNED * below.height
+  return isAligned && down > ALIGNED && down < NEXT_LINE
+}
+
+const areNear = (a: Word, b: Word) => Math.abs(a.middle - b.middle) < NEAR * b.height
+
+const areBeside = (a: Word, b: Word) =>
+  inOneLine(a, b) && Math.max(a.left - b.right, b.left - a.right) < b.height
 
 const inOneLine = (a: Word, b: Word) => Math.abs(a.middle - b.middle) < ALIGNED * b.height

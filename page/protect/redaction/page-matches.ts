@@ -21,7 +21,7 @@ import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches, typedMatches } from './misread'
-import { misreadAmounts, tornParts } from './misread-figures'
+import { misreadAmounts, stackedPhones, tornParts } from './misread-figures'
 import { nearWords } from './near-words'
 import type { RedactSearch } from './patterns'
 import {
@@ -182,7 +182,8 @@ function withMisread(
   unsure: UnsureWord[],
   kinds: PersonalKind[]
 ): TextRange[] {
-  const found = withSigns(text, exact, unsure)
+  const signed = withSigns(text, exact, unsure)
+  const found = kinds.includes('phone') ? [...signed, ...stackedPhones(text, signed)] : signed
   const left = [
     ...(kinds.includes('money') ? misreadAmounts(text, found) : []),
     ...(kinds.includes('phone') ? tornParts(text, found, unsure, 'phone') : []),
