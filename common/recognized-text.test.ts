@@ -48,6 +48,8 @@ const ADDRESSES: [read: string, found: string][] = [
   ['to ann.lee@long. example. com', 'ann.lee@long. example. com'],
   ['to ann.lee@long.example. com', 'ann.lee@long.example. com'],
   ['to ann.lee®long-name. example', 'ann.lee®long-name. example'],
+  ['to ann. lee@long-name . example', 'ann. lee@long-name . example'],
+  ['to ann.lee@post.example,com', 'ann.lee@post.example,com'],
   ['to ann.lee@long-name, then go', ''],
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
   ['Call (01572) 496 B26 now', '(01572) 496 B26'],

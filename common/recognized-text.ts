@@ -62,11 +62,13 @@ const SLIPS: [RegExp, string][] = [
   [/(?<=[\p{L}\d])[®©](?=[\w-]+\. ?\w)/gu, '@'],
   // "ann. lee@post.example", "ann.lee smith@post.example".
   [/(?<=\p{Ll}\.|\.\p{L}[\p{L}\d]+) (?=[\p{L}\d._-]+@)/gu, '_'],
-  // "ann .lee@post.example" and "ann@post .example".
-  [/(?<=(?<!\p{L})\p{Ll}{2,}) (?=\.\p{Ll}[\p{L}\d._-]*@)|(?<=@[\w-]+) (?=\.[a-z]{2})/gu, '_'],
+  // "ann@post,example".
+  [/(?<=@[\w.-]+),(?=[a-z]{2})/g, '.'],
+  // "ann .lee@post.example", "ann@post .example" and "ann@post . example".
+  [/(?<=(?<!\p{L})\p{Ll}{2,}) (?=\.\p{Ll}[\p{L}\d._-]*@)|(?<=@[\w-]+) (?=\. ?[a-z]{2})/gu, '_'],
   // "ann@post. example", "ann@post, example" and "ann@post. example. com" at the end of a line.
   [
-    /(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d-]{2,}(?:\. [\p{Ll}\d-]+)?)[.,](?= \p{Ll}{2,}(?![\p{L}\d ]|\. \p{Ll}))|(?<=@[\w-]+\.[\w-]+)\.(?= (?:com|net|org)(?![\p{L}\d]))/gu,
+    /(?<=\p{L}[\w.-]*@\p{Ll}[\p{Ll}\d_-]{2,}(?:\. [\p{Ll}\d-]+)?)[.,](?= \p{Ll}{2,}(?![\p{L}\d ]|\. \p{Ll}))|(?<=@[\w-]+\.[\w-]+)\.(?= (?:com|net|org)(?![\p{L}\d]))/gu,
     '_'
   ],
   [/(?<=@[\w-]+(?:\. ?[\w-]+)?_) (?=\p{Ll}{2,}(?![\p{L}\d ]|\. \p{Ll}))/gu, '.'],

@@ -15,8 +15,8 @@ const [NEAR, ALIGNED] = [15, 0.5]
 const isInColumn = (a: OcrWord, b: OcrWord) =>
   Math.abs(rightOf(a) - rightOf(b)) < ALIGNED * a.h && Math.abs(a.y - b.y) < NEAR * a.h
 
-/** Of 7% and 5.5%, none is misread. */
-const isShare = ({ text }: OcrWord) => text.endsWith('%')
+/** Of 7% and 5.5%, none is misread. 341% may have been 34.1%. */
+const isShare = ({ text }: OcrWord, figure: string) => text.endsWith('%') && Number(figure) <= 100
 
 /** What parts the decimals on this page; undefined where that isn't clear. */
 function decimalSign(figures: string[]): string | undefined {
@@ -61,7 +61,12 @@ export function withSigns(result: OcrResult): OcrResult {
     if (isWhole || isComma) {
       const text = head + (sign === '.' ? ',' : '.') + tail
       changed.set(word, doubted({ ...word, text }))
-    } else if (areAlike && decimalsOf(figure) !== usual && figure.length > usual && !isShare(word))
+    } else if (
+      areAlike &&
+      decimalsOf(figure) !== usual &&
+      figure.length > usual &&
+      !isShare(word, figure)
+    )
       changed.set(word, doubted(word))
   }
   if (!changed.size) return result

@@ -24,14 +24,7 @@ import { type BoxMatch, type GlyphMatch, isLacking, misreadMatches, typedMatches
 import { misreadAmounts, stackedPhones, tornParts } from './misread-figures'
 import { nearWords } from './near-words'
 import type { RedactSearch } from './patterns'
-import {
-  hasLostPhone,
-  mayHide,
-  type UnsureWord,
-  unsureIn,
-  unsureWords,
-  withSigns
-} from './unsure-words'
+import { hasLost, mayHide, type UnsureWord, unsureIn, unsureWords, withSigns } from './unsure-words'
 
 export interface PageMatches {
   ranges: TextRange[]
@@ -133,7 +126,7 @@ export function matchPage(
     ],
     isUnclear:
       mayHide(text, ranges, near.possible, unsure, search.kinds) ||
-      (!!text && isRecognized && search.kinds.includes('phone') && hasLostPhone(text, ranges)) ||
+      (!!text && isRecognized && hasLost(text, ranges, search.kinds)) ||
       isLacking(known, foundIn(texts.inner)),
     unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
   }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
-import { hasLostPhone, mayHide } from './unsure-words'
+import { hasLost, mayHide } from './unsure-words'
 
 const textOf = (text: string) => ({ chars: [...text] }) as PageText
 const rangeOf = (text: string, part: string): TextRange => [
@@ -22,8 +22,17 @@ const LINES: [line: string, found: string, isLost: boolean][] = [
 for (const [line, found, isLost] of LINES)
   test(`"${line}" ${isLost ? 'hides' : 'hides no'} phone number${found && ' beside the found one'}`, () => {
     const text = `Ann Lee\n${line}\nSales`
-    assert.equal(hasLostPhone(textOf(text), found ? [rangeOf(text, found)] : []), isLost)
+    assert.equal(hasLost(textOf(text), found ? [rangeOf(text, found)] : [], ['phone']), isLost)
   })
+
+const WORDS: [line: string, isLost: boolean][] = [
+  ['write to ann.leefpost.example.', true],
+  ['see www.post.example.com or http://a.post.example/b.c.d', false],
+  ['version 1.2.3, e.g. this one', false]
+]
+for (const [line, isLost] of WORDS)
+  test(`"${line}" ${isLost ? 'hides' : 'hides no'} address`, () =>
+    assert.equal(hasLost(textOf(line), [], ['email']), isLost))
 
 test('an address that has lost its sign may stay, however sure recognition is of its letters', () => {
   const text = 'ann.leefpost.example'
