@@ -52,6 +52,7 @@ const ADDRESSES: [read: string, found: string][] = [
   ['to ann.lee@post.example,com', 'ann.lee@post.example,com'],
   ['to ann.lee@long-name, then go', ''],
   ['Call O161 496 0l82 now', 'O161 496 0l82'],
+  ['ring 415-555-\n@157 before', '415-555-\n@157'],
   ['Call (01572) 496 B26 now', '(01572) 496 B26'],
   ['at +44.20 7946 0004 now', '+44.20 7946 0004'],
   ['is .555 ann@post.example, then', 'ann@post.example'],

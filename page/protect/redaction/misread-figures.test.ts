@@ -3,7 +3,13 @@ import { test } from 'node:test'
 import { HAS_BOX } from '../../../common/text-flags'
 import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
-import { isAnyInColumn, misreadAmounts, stackedPhones, tornParts } from './misread-figures'
+import {
+  hasLeftPhones,
+  isAnyInColumn,
+  misreadAmounts,
+  stackedPhones,
+  tornParts
+} from './misread-figures'
 import { textWords } from './text-words'
 
 const [LINE, LETTER] = [14, 5]
@@ -122,6 +128,17 @@ for (const [name, words, stacked] of STACKED)
       stacked.map(row => ranges[row]!)
     )
   })
+
+test('figures among phone numbers may be a part of one', () => {
+  const phones = ['01614960774', '01614960719', '01614960890']
+  for (const [word, isLeft] of [
+    ['5550103', true],
+    ['Ely', false]
+  ] as const) {
+    const { text, ranges } = column([...phones, word], true)
+    assert.equal(hasLeftPhones(text, ranges.slice(0, 3)), isLeft)
+  }
+})
 
 test('an address begins in the line above the one that was found', () => {
   const words = [

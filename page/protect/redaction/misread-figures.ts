@@ -62,8 +62,8 @@ export function misreadAmounts(text: PageText, found: TextRange[]): TextRange[] 
   const isFigure = ({ text }: Word) =>
     AMOUNT.test(text) && text.replace(/\D/g, '').length >= FEWEST_DIGITS
   const figures = wordsOf(text, found).filter(word => word.isFound || isFigure(word))
-  const areAligned = (a: Word, b: Word) => Math.abs(a.right - b.right) < ALIGNED * b.height
-  return leftInColumns(figures, areAligned).map(({ range }) => range)
+  const endAlike = (a: Word, b: Word) => Math.abs(a.right - b.right) < ALIGNED * b.height
+  return leftInColumns(figures, endAlike).map(({ range }) => range)
 }
 
 /** What lines of a phone number and of an address look like, and what these may become. */
@@ -144,6 +144,18 @@ export function stackedPhones(text: PageText, found: TextRange[]): TextRange[] {
   return [...stacked].flatMap(({ range, isFound }) => (isFound ? [] : [range]))
 }
 
+/** Whether figures are left among phone numbers in a column: the other lines of theirs may have been misread. */
+export function hasLeftPhones(text: PageText, found: TextRange[]): boolean {
+  const words = wordsOf(text, found)
+  const phones = words.filter(word => word.isFound)
+  return words.some(
+    word =>
+      !word.isFound &&
+      /\d{3}/.test(word.text) &&
+      phones.filter(phone => areNear(phone, word) && areAligned(phone, word)).length >= FEWEST
+  )
+}
+
 const areStacked = (a: Word, b: Word) =>
   Math.min(a.height, b.height) > SAME_HEIGHT * Math.max(a.height, b.height) &&
   2 * (Math.min(a.right, b.right) - Math.max(a.left, b.left)) >=
@@ -158,9 +170,10 @@ export const isAnyInColumn = (text: PageText, found: TextRange[], words: TextRan
 /** Whether a cell goes on with the second word. */
 function isNextLine(above: Word, below: Word): boolean {
   const down = (below.middle - above.middle) / below.height
-  const isAligned = Math.abs(above.left - below.left) < ALIGNED * below.height
-  return isAligned && down > ALIGNED && down < NEXT_LINE
+  return areAligned(above, below) && down > ALIGNED && down < NEXT_LINE
 }
+
+const areAligned = (a: Word, b: Word) => Math.abs(a.left - b.left) < ALIGNED * b.height
 
 const areNear = (a: Word, b: Word) => Math.abs(a.middle - b.middle) < NEAR * b.height
 

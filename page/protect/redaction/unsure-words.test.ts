@@ -4,7 +4,9 @@ import type { PageText } from '../../../engine/types'
 import type { TextRange } from '../../core/document/text-geometry'
 import { hasLost, mayHide } from './unsure-words'
 
-const textOf = (text: string) => ({ chars: [...text] }) as PageText
+/** Its words have no places. */
+const textOf = (text: string) =>
+  ({ chars: [...text], flags: new Uint8Array(text.length) }) as Partial<PageText> as PageText
 const rangeOf = (text: string, part: string): TextRange => [
   text.indexOf(part),
   text.indexOf(part) + part.length

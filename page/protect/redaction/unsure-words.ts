@@ -8,7 +8,7 @@ import { bareLetters } from '../../../common/words-pattern'
 import type { PageText } from '../../../engine/types'
 import type { OcrDoubt } from '../../convert/ocr/doubts'
 import type { TextRange } from '../../core/document/text-geometry'
-import { isAnyInColumn } from './misread-figures'
+import { hasLeftPhones, isAnyInColumn } from './misread-figures'
 import type { UnsureRange } from './near-words'
 import { textWords } from './text-words'
 
@@ -97,7 +97,7 @@ function hasLostAddress({ chars }: PageText, found: TextRange[]): boolean {
 
 /** Whether a recognized text has a phone number or an address that isn't found, since a sign of it was misread. */
 export const hasLost = (text: PageText, found: TextRange[], kinds: PersonalKind[]): boolean =>
-  (kinds.includes('phone') && hasLostPhone(text, found)) ||
+  (kinds.includes('phone') && (hasLostPhone(text, found) || hasLeftPhones(text, found))) ||
   (kinds.includes('email') && hasLostAddress(text, found))
 
 /** Below it, a word may be anything. */
