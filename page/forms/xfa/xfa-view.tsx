@@ -60,6 +60,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
     form.goPage = page => {
       const to = view.current!.children[page]
       if (!to) return
+      form.page = page
       const { top } = view.current!.getBoundingClientRect()
       view.current!.scrollTop += to.getBoundingClientRect().top - top - EDGE
     }
@@ -90,7 +91,9 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   useLayoutEffect(() => {
     view.current!.scrollTop *= scale / drawnScale.current
     drawnScale.current = scale
-  }, [scale])
+    // The last page may have stood below the top, where the view couldn't be scrolled on.
+    if (pageInView(form, scale, view.current!) !== form.page) form.goPage?.(form.page)
+  }, [form, scale])
 
   useLayoutEffect(() => {
     if (!size.w || Math.abs(doc.view.zoom - scale / PX) < 1e-6) return
