@@ -640,4 +640,5 @@ test('two cells that were read as one are no number where another row shows that
   const read = amountsIn(rows)
   assert.deepEqual([read(0, 2), read(2, 2)], [null, null])
   assert.equal(amountsIn([rows[0]!, rows[2]!])(0, 2)?.value, 34433)
+  assert.equal(amountsIn([rows[0]!, ['Wall bracket', '', '235 -553']])(0, 2), null)
 })

@@ -127,9 +127,11 @@ const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousan
 const areTwo = ({ text, row }: Figure) =>
   /\d \d{3}/.test(plain(text)) && row.cells.some(other => /\d([.,])\d{3}(?!\1)[.,]\d/.test(other))
 
-/** "14,613 124 €" are two cells: beside it, "34 433 €" are two as well. */
+/** "14,613 124 €" and "235 -553" are two cells: beside them, "34 433 €" are two as well. */
 const havePartedCells = ({ columns }: TableColumns) =>
-  columns.some(({ cells }) => cells.some(({ text }) => /\d[.,]\d{3} \d/.test(plain(text))))
+  columns.some(({ cells }) =>
+    cells.some(({ text }) => /\d[.,]\d{3} \d|^\d+ -\d+$/.test(plain(text)))
+  )
 
 /** "71,669." beside "40" was one amount on a scan. */
 const isTorn = ({ row: { cells }, column }: Figure) =>
