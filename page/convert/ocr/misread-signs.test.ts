@@ -29,9 +29,15 @@ const TABLES: [about: string, read: string[], kept: string, isDoubted?: boolean]
   ['weights', ['4.75 85.512', '3.25 864.120', '2.00 18.007', '9.50 11.473'], '11.473'],
   ['whole numbers of a page without decimals', ['1 855', '3 864', '2 18', '9 11.473'], '11.473'],
   [
-    'thousands, some of which have lost their commas’ tails',
-    ['1 68,539', '3 85.794', '2 57', '9 11.473'],
+    'thousands, when its comma has lost its tail',
+    ['1 68,539', '3 85,794', '2 57', '9 11.473'],
     '11,473',
+    true
+  ],
+  [
+    'weights, one of which has got a comma',
+    ['1 42.002', '3 76.934', '2 46,037', '9 11.473'],
+    '11.473',
     true
   ],
   ['points that part thousands', ['4,75 855', '3,25 864', '2,00 18', '9,50 11.473'], '11.473']

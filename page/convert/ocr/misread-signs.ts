@@ -25,9 +25,8 @@ function decimalSign(figures: string[]): string | undefined {
   return own && own.length >= FEWEST && !others.length ? sign : undefined
 }
 
-/** Whether a figure's thousands are parted by this sign, and nothing parts decimals. */
-const isGrouped = (figure: string, sign: string) =>
-  /^\d{1,3}[.,]\d{3}$/.test(figure) && figure.includes(sign)
+/** Thousands, or three decimals. */
+const IS_PARTED = /^\d{1,3}[.,]\d{3}$/
 
 /**
  * "11.473" below whole numbers is no fraction, but eleven thousand. A figure whose decimals aren't as many as those of
@@ -52,20 +51,23 @@ export function withSigns(result: OcrResult): OcrResult {
     const areAlike = decimals.filter(count => count === usual).length >= MOST * others.length
     const [, head, sign, tail] = THOUSANDS.exec(word.text) ?? []
     const isWhole = decimal && sign === decimal && decimals.every(count => !count)
-    // A comma may lose its tail, and a point has none.
+    const parted = others.filter(other => IS_PARTED.test(other.figure))
+    const commas = parted.filter(other => other.figure.includes(',')).length
+    const points = parted.length - commas
+    // A comma may lose its tail, and most of the column have kept theirs.
     const isComma =
       sign === '.' &&
       decimal !== ',' &&
-      others.some(other => isGrouped(other.figure, ',')) &&
-      others.every(other => !/[.,]/.test(other.figure) || isGrouped(other.figure, ''))
+      commas > points &&
+      others.every(other => !/[.,]/.test(other.figure) || parted.includes(other))
+    /** Others of the column have the other sign: one of the two is misread. */
+    const isMixed = sign && (sign === '.' ? commas : points) > 0
     if (isWhole || isComma) {
       const text = head + (sign === '.' ? ',' : '.') + tail
       changed.set(word, doubted({ ...word, text }))
     } else if (
-      areAlike &&
-      decimalsOf(figure) !== usual &&
-      figure.length > usual &&
-      !isShare(word, figure)
+      isMixed ||
+      (areAlike && decimalsOf(figure) !== usual && figure.length > usual && !isShare(word, figure))
     )
       changed.set(word, doubted(word))
   }
