@@ -143,3 +143,22 @@ test('typing in a form field goes on when the engine has stopped', async () => {
   await save()
   assert.match(await saidIn(path), /before during after/)
 })
+
+test('and so does typing in a note that was made a moment before', async () => {
+  await page.evaluate("__vellumoraCmds.run('tool-note')")
+  await click(300, 60)
+  const field = await page.waitForSelector('.note-popup textarea:focus')
+  await keyboard.type('before')
+  await page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    doc.lastRestart = 0
+    window.__vellumora.toasts = []
+    doc.engine.crashed('It was a test.')
+  })
+  await page.waitForSelector('::-p-text(Nothing is lost)')
+  await until('doc.cachedAnnots(0)')
+  await keyboard.type(' after')
+  assert.equal(await field!.evaluate(el => el === document.activeElement), true)
+  await save()
+  assert.match(await saidIn(path), /before after/)
+})

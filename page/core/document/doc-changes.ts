@@ -85,6 +85,12 @@ export interface SmallEdit {
 
 type UndoRecord = SnapStep | SmallStep | OpStep | ProtectionStep
 
+/** What to read again after an edit. */
+interface OutOfDate {
+  pages: number[]
+  scope?: { annots: boolean }
+}
+
 const isSmall = (step: UndoRecord): step is SmallStep =>
   step.type === 'annot' || step.type === 'field'
 
@@ -416,7 +422,7 @@ export abstract class DocChanges extends DocProtection {
         if (step.type === 'snap') {
           step.after ??= await this.engine.call('snapshot', this.id)
           await this.#restore(step, step.before)
-        } else if (isSmall(step)) await this.#begin(() => this.takeSmall({ step, isBack: true }))
+        } else if (isSmall(step)) await this.#begin(() => this.#takeSmall({ step, isBack: true }))
         else if (step.type === 'protection') {
           this.#exchangeProtection(step)
           await this.refreshInfo()
@@ -442,7 +448,7 @@ export abstract class DocChanges extends DocProtection {
         await this.#begin(() => this.#reachable(step, step.after!, this.redoStack))
       try {
         if (step.type === 'snap') await this.#restore(step, step.after!)
-        else if (isSmall(step)) await this.#begin(() => this.takeSmall({ step, isBack: false }))
+        else if (isSmall(step)) await this.#begin(() => this.#takeSmall({ step, isBack: false }))
         else if (step.type === 'protection') {
           this.#exchangeProtection(step)
           await this.refreshInfo()
@@ -459,13 +465,24 @@ export abstract class DocChanges extends DocProtection {
     })
   }
 
-  /** Takes a small step, or takes it back. Nobody else may change the document meanwhile. */
-  protected async takeSmall({ step, isBack }: SmallEdit): Promise<void> {
+  async #takeSmall(edit: SmallEdit): Promise<void> {
+    const { pages, scope } = await this.redoSmall(edit)
+    this.invalidate(pages, scope)
+  }
+
+  /**
+   * Takes a small step, or takes it back, and answers what is out of date then. Nobody else may change the
+   * document meanwhile.
+   */
+  protected async redoSmall({ step, isBack }: SmallEdit): Promise<OutOfDate> {
     if (step.type === 'field') {
-      if (isBack) await this.#setFields(step.before, step.richTexts)
-      else await this.#setFields(step.after)
-    } else if (isBack) await this.#setAnnot(step.page, step.after, step.before)
-    else await this.#setAnnot(step.page, step.before, step.after)
+      const values = isBack ? step.before : step.after
+      const richTexts = isBack ? step.richTexts : undefined
+      return this.engine.call('restoreFields', this.id, values, richTexts)
+    }
+    const [from, to] = isBack ? [step.after, step.before] : [step.before, step.after]
+    await this.#setAnnot(step.page, from, to)
+    return { pages: [step.page], scope: { annots: true } }
   }
 
   #moved(step: UndoRecord, to: UndoRecord[]): void {
@@ -522,12 +539,6 @@ export abstract class DocChanges extends DocProtection {
     if (!to) await this.engine.call('removeAnnot', this.id, page, from!)
     else if (from) await this.engine.call('updateAnnot', this.id, page, to)
     else await this.engine.call('createAnnot', this.id, page, to)
-    this.invalidate([page], { annots: true })
-  }
-
-  async #setFields(values: FieldStep['before'], richTexts?: FieldStep['richTexts']): Promise<void> {
-    const { pages } = await this.engine.call('restoreFields', this.id, values, richTexts)
-    this.invalidate(pages)
   }
 
   #forget(steps: UndoRecord[]): void {

@@ -223,7 +223,8 @@ export class Doc extends DocPages {
     void this.kept.rest().catch(noteFault)
     this.restoreProtection(protection)
     this.engine = engine
-    for (const edit of edits) await this.takeSmall(edit)
+    // Pages that were read between two of them would close the note in which somebody is typing.
+    for (const edit of edits) await this.redoSmall(edit)
     await this.reload(info)
   }
 
