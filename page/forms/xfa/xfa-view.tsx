@@ -47,6 +47,11 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   const drawnScale = useRef(scale)
   /** Settles once the file's permissions and signatures have let the form be filled in. */
   const allowed = useRef<Promise<void> | null>(null)
+  const turnTo = (page: number) => {
+    if (page === form.page) return
+    form.page = page
+    doc.touch()
+  }
 
   useLayoutEffect(() => {
     const observer = new ResizeObserver(([{ target }]) => {
@@ -60,7 +65,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
     form.goPage = page => {
       const to = view.current!.children[page]
       if (!to) return
-      form.page = page
+      turnTo(page)
       const { top } = view.current!.getBoundingClientRect()
       view.current!.scrollTop += to.getBoundingClientRect().top - top - EDGE
     }
@@ -130,12 +135,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       form.showAnswers([control])
     }
   }
-  const scrolled = () => {
-    const page = pageInView(form, scale, view.current!)
-    if (page === form.page) return
-    form.page = page
-    doc.touch()
-  }
+  const scrolled = () => turnTo(pageInView(form, scale, view.current!))
   const zoomByWheel = (event: WheelEvent) => {
     if (!event.ctrlKey) return
     event.preventDefault()
