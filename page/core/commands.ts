@@ -7,6 +7,7 @@ import { COMMAND_KEYWORDS, COMMAND_TIPS, FILLERS } from './command-words'
 import type { IconName } from './controls/icons'
 import { type FilePagesUse, lacksFilePages, mustHaveFilePages } from './document/file-pages'
 import { type Act, mustAllow } from './document/permissions'
+import { hasOpenFields, tryToEndTyping } from './document/typing'
 
 type CommandTab =
   | 'File'
@@ -115,7 +116,11 @@ export async function run(id: string, argument?: CommandArgument): Promise<void>
   try {
     if (row.act && app.doc) mustAllow(app.doc, row.act)
     // Whatever is on can be switched off everywhere.
-    if (row.filePages && app.doc && !on(id)) mustHaveFilePages(app.doc, row.filePages)
+    if (row.filePages && app.doc && !on(id)) {
+      mustHaveFilePages(app.doc, row.filePages)
+      // A click leaves the field in which somebody is typing; a key must, too, or the field stays where its page was.
+      if (row.filePages === 'edit' && hasOpenFields(app.doc)) await tryToEndTyping(app.doc)
+    }
     await row.run(argument)
   } catch (error) {
     app.error(error)

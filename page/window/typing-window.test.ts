@@ -162,3 +162,17 @@ test('and so does typing in a note that was made a moment before', async () => {
   await save()
   assert.match(await saidIn(path), /before after/)
 })
+
+test('a command that is started by keys leaves the field first, as a click does', async () => {
+  for (const [, open] of [FIELDS[0]!, FIELDS.at(-2)!]) {
+    const field = await typeInto(open, 'turned')
+    await page.evaluate("void __vellumoraCmds.run('pages-rotate-cw')")
+    await until("doc.undoLabel === 'Rotate page'")
+    assert.notEqual(await page.evaluate('__vellumora.doc.undoStack.at(-2).label'), 'Rotate page')
+    await page.waitForFunction(field => !field.isConnected, {}, field)
+    await press('Control+z')
+    await until("doc.undoLabel !== 'Rotate page'")
+  }
+  await save()
+  assert.equal((await saidIn(path)).split('turned').length, 3)
+})

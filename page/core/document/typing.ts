@@ -65,6 +65,8 @@ export function isUnstorable(typing: Typing): boolean {
   return !!failed && failed.text === typing.text()
 }
 
+export const hasOpenFields = (doc: Doc): boolean => openIn(doc).length > 0
+
 export const isTyping = (doc: Doc): boolean => pendingIn(doc).length > 0
 
 /** Whether there is something to save, typing included. */
