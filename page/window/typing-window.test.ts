@@ -175,4 +175,15 @@ test('a command that is started by keys leaves the field first, as a click does'
   }
   await save()
   assert.equal((await saidIn(path)).split('turned').length, 3)
+  await page.evaluate("__vellumoraCmds.run('tool-select')")
+})
+
+test('ending a presentation gives up nothing that was typed before it', async () => {
+  await typeInto(FIELDS[0]![1], ' shown')
+  await press('F5')
+  await page.waitForFunction('__vellumora.ui.presenting', { polling: 50 })
+  await press('Escape')
+  await page.waitForFunction('!__vellumora.ui.presenting', { polling: 50 })
+  await save()
+  assert.match(await saidIn(path), / shown/)
 })

@@ -2,6 +2,7 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
+import { tryToEndTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
 import { startPresenting } from './presenting'
 import './page-themes.css'
@@ -23,7 +24,11 @@ defs([
     tab: 'View',
     tip: 'Show one page at a time, full screen. Arrow keys or clicks move between pages; Esc stops.',
     keys: 'F5',
-    run: startPresenting
+    async run() {
+      // Esc ends the presentation, and would give up what was typed.
+      await tryToEndTyping(app.doc!)
+      startPresenting()
+    }
   },
   {
     id: 'present-options',
