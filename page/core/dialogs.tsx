@@ -2,7 +2,7 @@
 import type { ComponentType } from 'preact'
 import { useRef, useState } from 'preact/hooks'
 import { app, type DialogEntry } from './app'
-import { Button, CheckBox, Modal, recordKey, useFocusReturn } from './controls'
+import { Button, CheckBox, Modal, pointForComma, recordKey, useFocusReturn } from './controls'
 import './dialogs.css'
 
 /** Every dialog gets the properties given to `app.dialog`, and this. */
@@ -115,7 +115,8 @@ interface PromptProps extends DialogProps<string> {
   title: string
   label: string
   value?: string
-  type?: 'text' | 'password' | 'number' | 'date' | 'email' | 'url'
+  /** "decimal" is a number that may have a fraction. */
+  type?: 'text' | 'password' | 'number' | 'decimal' | 'date' | 'email' | 'url'
   multiline?: boolean
   /** The main button's label. */
   ok?: string
@@ -137,6 +138,7 @@ function Prompt({
     event.preventDefault()
     close(text)
   }
+  const isDecimal = type === 'decimal'
   const shared = {
     value: text,
     'data-focus': true,
@@ -158,7 +160,16 @@ function Prompt({
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the field stands inside it */}
       <label class="dialog-field">
         <span>{label}</span>
-        {multiline ? <textarea {...shared} /> : <input type={type as 'text'} {...shared} />}
+        {multiline ? (
+          <textarea {...shared} />
+        ) : (
+          <input
+            type={(isDecimal ? 'number' : type) as 'text'}
+            step={isDecimal ? 'any' : undefined}
+            onBeforeInput={isDecimal ? pointForComma : undefined}
+            {...shared}
+          />
+        )}
       </label>
     </Modal>
   )

@@ -56,7 +56,7 @@ async function askPage(doc: Doc): Promise<void> {
 
 async function askZoom(doc: Doc): Promise<void> {
   const percent = (zoomOf(doc) * 100).toFixed(0)
-  const answer = await app.prompt('Zoom', 'Zoom percentage', percent, { type: 'number' })
+  const answer = await app.prompt('Zoom', 'Zoom percentage', percent, { type: 'decimal' })
   const typed = Number.parseFloat(answer ?? '')
   if (Number.isFinite(typed)) setZoom(doc, typed / 100)
 }

@@ -299,6 +299,13 @@ test('clicks and arrows go from one number to the next, and none is lost, nor it
   assert.deepEqual(cropped, [w! - 70.5, h! - 30.1])
 })
 
+test('a zoom keeps its comma', async () => {
+  await page.evaluate(() => void window.__vellumoraCmds.run('zoom-to'))
+  await page.waitForSelector('.modal input:focus')
+  await press(...'133,5', 'Enter')
+  await page.waitForFunction(() => Math.abs(window.__vellumora.doc!.view.zoom - 1.335) < 1e-6)
+})
+
 async function open(name: string, tab: number): Promise<number> {
   await page.evaluate(listen)
   await page.evaluate(async () => {

@@ -106,6 +106,16 @@ function limitsText(min?: number, max?: number): string {
   return max === undefined ? `At least ${min}` : `${min} to ${max}`
 }
 
+/**
+ * For number fields that take fractions: the browser drops a comma, unless it runs in a language that writes one, and
+ * 1,5 would become 15.
+ */
+export function pointForComma(event: InputEvent): void {
+  if (event.data !== ',') return
+  event.preventDefault()
+  document.execCommand('insertText', false, '.')
+}
+
 export function NumberField(props: NumberFieldProps) {
   const { value, onChange, min, max, step = 1, width = 60, suffix, title, disabled } = props
   const name = useFieldName(props.label)
@@ -143,12 +153,7 @@ export function NumberField(props: NumberFieldProps) {
         aria-invalid={isWrong}
         title={title}
         disabled={disabled}
-        onBeforeInput={event => {
-          // The browser drops a comma, unless it runs in a language that writes one: 1,5 would become 15.
-          if (props.whole || event.data !== ',') return
-          event.preventDefault()
-          document.execCommand('insertText', false, '.')
-        }}
+        onBeforeInput={props.whole ? undefined : pointForComma}
         onInput={event => {
           entered.current = null
           isTyping.current = true

@@ -8,6 +8,7 @@ import {
   openByKey,
   openColorPopover,
   type PickColor,
+  pointForComma,
   scrollAcross
 } from '../../core/controls'
 import { Icon } from '../../core/controls/icon'
@@ -154,6 +155,7 @@ function TextControls({ doc }: { doc: Doc }) {
         max={MAX_SIZE}
         step={0.5}
         defaultValue={size}
+        onBeforeInput={pointForComma}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
           // Or the key would reach the editor, which has the focus again by then.
