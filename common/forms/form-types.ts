@@ -82,7 +82,7 @@ export interface FieldLook {
 export interface FieldLogic extends FieldScripts {
   /** The field has scripts that weren't recognised. */
   js?: boolean
-  /** Its value is worked out by a script that wasn't recognised, and so isn't. */
+  /** Its value is worked out, or shown, by a script that wasn't recognised, and so isn't. */
   isLeftToScript?: boolean
   /** A signature field that holds a signature. */
   signed?: boolean

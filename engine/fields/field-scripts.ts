@@ -18,6 +18,9 @@ import { parseScripts, type ScriptTexts, scriptsFor } from './standard-scripts'
 /** Keystroke, format, validate, calculate. */
 const TRIGGERS = ['K', 'F', 'V', 'C']
 
+/** Of an annotation's flags. */
+const HIDDEN = 2
+
 const triggersOf = (file: EditedFile, num: number) => file.dict(dictAt(file, num).get('AA'))
 
 export const scriptAction = (script: string): PdfDict =>
@@ -35,12 +38,17 @@ export function readScripts(file: EditedFile, { nums, widgets }: Field): FieldSc
 export const isCalculated = (file: EditedFile, num: number): boolean =>
   triggersOf(file, num).has('C')
 
-/** Whether it has a calculation that isn't known. */
+/** Whether it has a calculation that isn't known, or a result that only a script would show. */
 export function isLeftToScript(file: EditedFile, { nums, widgets }: Field): boolean {
-  const scripts = [...nums, ...widgets.map(({ num }) => num)].map(num =>
-    textOf(file, file.dict(triggersOf(file, num).get('C')).get('JS'))
-  )
-  return scripts.some(script => script.trim() && !parseScripts('', '', '', script).calc)
+  const scriptsOf = (key: string) =>
+    [...nums, ...widgets.map(({ num }) => num)]
+      .map(num => textOf(file, file.dict(triggersOf(file, num).get(key)).get('JS')))
+      .filter(script => script.trim())
+  const calculations = scriptsOf('C')
+  if (calculations.some(script => !parseScripts('', '', '', script).calc)) return true
+  const isHidden = widgets.every(({ num }) => Number(dictAt(file, num).get('F')) & HIDDEN)
+  const isShownBy = (script: string) => /\.(hidden|display)\s*=[^=]/.test(script)
+  return calculations.length > 0 && isHidden && TRIGGERS.flatMap(scriptsOf).some(isShownBy)
 }
 
 /** Writes the scripts whose meaning changes; the others stay, known or not. */

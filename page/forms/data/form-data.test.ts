@@ -113,15 +113,20 @@ test('amounts in a data file mean what their writer meant, and a form’s own st
 })
 
 test('whoever types an amount is told once which totals only a script would work out', async () => {
-  const script = '<</S/JavaScript/JS(event.value = this.getField("price").value * 2;)>>'
+  const scripted = (text: string) => `<</S/JavaScript/JS(${text})>>`
+  const script = scripted('event.value = this.getField("price").value * 2;')
+  const sum = scripted('AFSimple_Calculate("SUM", new Array ("price"));')
+  const showing = scripted('event.target.hidden = this.getField("price").value == "";')
   const doc = new Doc()
   await doc.open(
     fileOf([
-      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
       '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R]>>',
       '<</Subtype/Widget/Rect[20 20 80 40]/FT/Tx/T(price)>>',
-      `<</Subtype/Widget/Rect[20 50 80 70]/FT/Tx/T(total)/V(10)/AA<</C${script}>>>>`
+      `<</Subtype/Widget/Rect[20 50 80 70]/FT/Tx/T(total)/V(10)/AA<</C${script}>>>>`,
+      `<</Subtype/Widget/Rect[20 80 80 99]/FT/Tx/T(hidden)/F 6/AA<</C${sum}/V${showing}>>>>`,
+      `<</Subtype/Widget/Rect[90 80 99 99]/FT/Tx/T(shown)/F 4/AA<</C${sum}/V${showing}>>>>`
     ])
   )
   const said = []
@@ -130,7 +135,7 @@ test('whoever types an amount is told once which totals only a script would work
     await fillFields(doc, new Map([['price', answer]]))
     said.push(app.toasts.map(({ text }) => text.split(': ')[1]).join())
   }
-  assert.deepEqual(said, ['', 'total.', ''])
+  assert.deepEqual(said, ['', 'total, hidden.', ''])
 })
 
 const WRITTEN: [extension: string, name: string, value: string, part: string][] = [
