@@ -153,11 +153,17 @@ test('boxes in a row stay together, also when a gap above them becomes narrower 
   const own = paragraph(1, 400, 150)
   const columns = [60, 400].map(left => ({ left, right: left + 150, top: 80, bottom: 210 }))
   const next = line(136, 400, 150)
-  const boxes = [60, 230, 400].map(left => box('path', left, 170, 150, 40))
   const figures = [60, 230, 400].map(left => line(190, left + 10, 60))
-  const things = [next, ...boxes, ...figures, line(242), line(278)]
-  const { moves } = makeRoom({ ...own, columns }, things, PAGE, () => true)
-  assert.deepEqual([...moves.keys()], [next])
+  // Those of slides are as tall as their words need.
+  for (const heights of [
+    [40, 40, 40],
+    [40, 28, 16]
+  ]) {
+    const boxes = heights.map((h, i) => box('path', 60 + 170 * i, 190 - h / 2, 150, h))
+    const things = [next, ...boxes, ...figures, line(242), line(278)]
+    const { moves } = makeRoom({ ...own, columns }, things, PAGE, () => true)
+    assert.deepEqual([...moves.keys()], [next])
+  }
 })
 
 test('the rows of a table move as wholes, and a table beside the text stays whole', () => {

@@ -483,15 +483,14 @@ function partsBoxes({ moves, stretches }: Room, things: Thing[]): boolean {
   )
   const staying = boxes.filter(box => !moves.has(box) && !stretches.has(box))
   const isBeside = (a: Area, b: Area) => a.left > b.right || a.right < b.left
+  const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_BOX
+  // Those that grow with their words may be as wide as each other, and stand about one middle.
+  const isInRow = (a: Area, b: Area) =>
+    isSame(a.top, b.top)
+      ? isSame(a.bottom, b.bottom)
+      : isSame(a.top + a.bottom, b.top + b.bottom) && isSame(a.right - a.left, b.right - b.left)
   return boxes.some(
-    box =>
-      moves.has(box) &&
-      staying.some(
-        other =>
-          Math.abs(other.top - box.top) < SAME_BOX &&
-          Math.abs(other.bottom - box.bottom) < SAME_BOX &&
-          isBeside(box, other)
-      )
+    box => moves.has(box) && staying.some(other => isBeside(box, other) && isInRow(box, other))
   )
 }
 
