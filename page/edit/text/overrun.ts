@@ -136,8 +136,15 @@ function changedText(
   if (!edited.length) return { gone, fresh }
   const lookOf = ({ text, font, box }: PageObject) =>
     [text, font, box.x.toFixed(1), box.w.toFixed(1)].join()
-  const moved = new Set(fresh.filter(object => !isEdited(object)).map(lookOf))
-  return { gone: gone.filter(object => !moved.has(lookOf(object))), fresh: edited }
+  const alike = groupBy(gone, lookOf)
+  const moved = new Set<PageObject>()
+  // Of several that look the same, each has come from the nearest place.
+  for (const one of fresh.filter(object => !isEdited(object))) {
+    const distance = ({ box }: PageObject) => Math.abs(box.y - one.box.y)
+    const places = (alike.get(lookOf(one)) ?? []).filter(object => !moved.has(object))
+    if (places.length) moved.add(places.reduce((a, b) => (distance(b) < distance(a) ? b : a)))
+  }
+  return { gone: gone.filter(object => !moved.has(object)), fresh: edited }
 }
 
 /** Whether blocks that were edited together have run into each other. */

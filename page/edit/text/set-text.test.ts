@@ -747,6 +747,15 @@ test('words of a row that lie on each other after it was written anew are report
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 
+test('signs of another font stay in the gaps of their line, also where the same text stands below', async () => {
+  const signed = (y: number) =>
+    `BT /F1 10 Tf 20 ${y} Td [(one) -600 (two)] TJ ET BT /F1 9.9 Tf 36 ${y} Td [(,) -2000 (.)] TJ ET `
+  await draw(signed(250) + signed(230))
+  const before = await objects()
+  await replace('.', '.\nnew')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+})
+
 test('rows that a longer cell pushes onto other text are reported', async () => {
   // The page is full, so nothing can make way.
   const below = Array.from({ length: 16 }, (_, i) => at(20, 210 - 12 * i, 'more'))
