@@ -65,8 +65,8 @@ export function inOtherColumns({ old, columns = [] }: Paragraph, things: Thing[]
   if (at < 0) return new Set()
   const { left, right, top, bottom } = columns[at]!
   // A rule may stand in the middle of a gutter, and ink reach into it.
-  const from = left - (left - (columns[at - 1]?.right ?? Number.NEGATIVE_INFINITY)) / 3
-  const to = right + ((columns[at + 1]?.left ?? Number.POSITIVE_INFINITY) - right) / 3
+  const from = left - Math.max(0, left - (columns[at - 1]?.right ?? Number.NEGATIVE_INFINITY)) / 3
+  const to = right + Math.max(0, (columns[at + 1]?.left ?? Number.POSITIVE_INFINITY) - right) / 3
   const isUnder = ({ kind, baseline }: Thing) => kind === 'text' && baseline! > bottom
   const end = Math.min(...things.filter(isUnder).map(thing => thing.top))
   return new Set(

@@ -149,6 +149,13 @@ test('the columns of the page stay apart, whatever stands in them', () => {
   assert.deepEqual([...moves.keys()], next)
 })
 
+test('rows stay whole in a column into which the next one seems to reach', () => {
+  const columns = [60, 200].map(left => ({ left, top: 90, right: left + 250, bottom: 300 }))
+  const rows = [144, 160, 176].flatMap(y => [line(y, 60, 90), line(y, 280, 30)])
+  const { moves } = makeRoom({ ...paragraph(1, 60, 120), columns }, rows, PAGE, () => true)
+  assert.equal(moves.size, rows.length)
+})
+
 test('boxes in a row stay together, also when a gap above them becomes narrower than others', () => {
   const own = paragraph(1, 400, 150)
   const columns = [60, 400].map(left => ({ left, right: left + 150, top: 80, bottom: 210 }))
