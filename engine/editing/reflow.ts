@@ -320,7 +320,9 @@ class Reflow {
       return { from, to, x: Math.max(free, right - sum(widths.slice(from, to))), right }
     })
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
-    const right = Math.max(this.right, this.grows ? this.left + Math.min(room, roomBeside) : 0)
+    const right = this.grows
+      ? Math.max(this.right, this.left + Math.min(room, roomBeside))
+      : this.right
     const rows: { placed: PlacedPiece[]; start: number }[] = []
     for (const [i, { from, to, x, right: edge }] of cells.entries()) {
       const next = cells[i + 1]?.x
@@ -547,8 +549,9 @@ class Reflow {
     if (this.keepsRows) return pieces.length
     const { room = Number.POSITIVE_INFINITY, roomBeside = room } = this.change
     const closer = this.tight && pieces.length ? CLOSER * pieces[0]!.look.size : 0
+    const reach = this.end + this.overhang
     const availableIn = (room: number) =>
-      Math.max(this.end + this.overhang, this.grows ? this.left + room + closer : 0) - left + 0.01
+      (this.grows ? Math.max(reach, this.left + room + closer) : reach) - left + 0.01
     const available = availableIn(Math.min(room, roomBeside))
     const widest = availableIn(room)
     const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)

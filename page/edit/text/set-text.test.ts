@@ -637,6 +637,26 @@ test('a turned line that the file draws in pieces is one text, and its end moves
   }
 })
 
+test('a paragraph wraps at its right edge, whichever way the page is turned', async () => {
+  const written = [
+    [0, '1 0 0 1 20 250'],
+    [90, '0 1 -1 0 50 20'],
+    [180, '-1 0 0 -1 380 50'],
+    [270, '0 -1 1 0 350 280']
+  ] as const
+  for (const [rotate, matrix] of written) {
+    const words =
+      '(The board thanked all of its) Tj T* (members for a good year, and) Tj T* (then it went home.) Tj'
+    await draw(`BT /F1 10 Tf 12 TL ${matrix} Tm ${words} ET`, rotate)
+    await replace('thanked', 'has warmly thanked')
+    assert.deepEqual(await lines(), [
+      'The board has warmly thanked',
+      'all of its members for a good',
+      'year, and then it went home.'
+    ])
+  }
+})
+
 test('turned text keeps its direction and start', async () => {
   await draw(text('(turned) Tj'), 90)
   const [{ base, angle }] = await objects()
