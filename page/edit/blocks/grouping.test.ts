@@ -69,6 +69,15 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['1. a b\n2. a b']
   ],
   [
+    'the sum of a formula, which hangs from its baseline, stands in the line of its other letters',
+    [
+      text(FULL, 0, 9),
+      { ...text('∑', 0, 13.5), box: { x: 0, y: 13.5, w: 10, h: 10 } },
+      text('of all is 1', 13, 21)
+    ],
+    [`${FULL} ∑ of all is 1`]
+  ],
+  [
     'the gap after list markers is no gutter',
     [...lines(0, 9, '•', '•', '•'), ...lines(18, 9, 'a', 'b', 'c')],
     ['• a\n• b\n• c']

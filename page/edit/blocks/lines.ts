@@ -194,7 +194,21 @@ export function slopeOf(objects: TextObject[]): number {
 
 function levelled(objects: TextObject[]): Level {
   const slope = slopeOf(objects)
-  return ({ base: [x, y] }) => y - slope * x
+  return object => baselineBy(object) - slope * object.base[0]
+}
+
+/** In ems: so tall are the sums and brackets of TeX's formulas, which hang from their baseline. */
+const TALL = 0.95
+/** In ems: the middle of a line's formulas above its baseline. */
+const AXIS = 0.25
+
+const hangs = ({ box, base, size }: TextObject) =>
+  box.h > TALL * size && box.y > base[1] - 0.1 * size
+
+/** The baseline of the line in which an object stands. */
+const baselineBy = (object: TextObject) => {
+  const { box, base, size } = object
+  return hangs(object) ? box.y + box.h / 2 + AXIS * size : base[1]
 }
 
 /** Whether these are a few characters, which another font may have lacked. */
@@ -269,7 +283,8 @@ function isFree(
 export function lineOf(objects: TextObject[]): BlockLine {
   const inked = objects.filter(hasInk)
   const usual = median(inked.flatMap(({ text, size }) => Array.from(text || ' ', () => size)))!
-  const obj = inked.find(({ size }) => Math.abs(size - usual) < 0.15 * usual)!
+  const isUsual = ({ size }: TextObject) => Math.abs(size - usual) < 0.15 * usual
+  const obj = inked.find(one => isUsual(one) && !hangs(one)) ?? inked.find(isUsual)!
   const parts: TextPart[] = []
   const fonts = new Map<string, number>()
   let text = ''
