@@ -463,6 +463,26 @@ test('in columns that blanks make, those before an entry give way', async () => 
   }
 })
 
+test('a name between amounts keeps its left edge when it grows', async () => {
+  const rows = ['Cyprus', 'Malta', 'Czechia'].map((name, i) =>
+    [
+      [20, 'Latvia'],
+      [90, '12'],
+      [130, name],
+      [240, '30']
+    ]
+      .map(([x, word]) => `BT /F1 10 Tf ${x} ${250 - 14 * i} Td (${word}) Tj ET`)
+      .join(' ')
+  )
+  const row = { lines: [{ ks: [0, 1, 2, 3], bars: [] }], align: 2 }
+  const texts = [0, 4, 8].map(k => [[k, k + 1, k + 2, k + 3]])
+  await draw(rows.join(' '))
+  const runs = [{ text: read(row).replace('Cyprus', 'Cyprus and Malta') }]
+  OPS.rewriteBlock(docs, 'doc', 0, row, { runs, texts })
+  const named = objects().find(({ text }) => text?.includes('Cyprus'))!
+  assert.deepEqual([named.text, Math.round(named.base![0])], ['Cyprus and Malta', 130])
+})
+
 test('larger type keeps clear of what stands above, and parts no figure from its sign', async () => {
   await draw(`${text('(above) Tj')} ${text('0 -12 Td (due: - 25.80) Tj')}`)
   const [above, own] = objects()

@@ -85,9 +85,6 @@ const WIDEST_LEAD = 1.5
 /** In ems: lines that are closer run into each other. */
 const LEAST_LEAD = 0.75
 
-/** In ems. */
-const SAME_LEFT = 0.1
-
 /** In ems: how near an amount or a single word may come to the cell before it. */
 const AMOUNT_GAP = 0.3
 
@@ -303,11 +300,6 @@ class Reflow {
     const widths = this.widthsFrom(paragraph, 0, left)
     const edges = rightEdges(home, [...this.old.lines, ...this.rows], this.align === RIGHT)
     if (this.align === RIGHT && edges.length !== tabs.length + 1) return false
-    // Names of different lengths that begin alike are flush left, though the amounts behind them are flush right.
-    const isAlike = (row: OldLine) =>
-      row !== home && Math.abs(row.left - home.left) < SAME_LEFT * home.size
-    if (this.align === RIGHT && [...this.old.lines, ...this.rows].some(isAlike))
-      edges[0] = undefined
     const cells = [...tabs, paragraph.length].map((to, i) => {
       const { x, w } = i ? paragraph[tabs[i - 1]!]!.owner : { x: left, w: 0 }
       const from = i ? tabs[i - 1]! + 1 : 0

@@ -50,12 +50,18 @@ export function rightEdges(
   isFlushRight: boolean
 ): (number | undefined)[] {
   const own = cellsOf(line)
-  if (isFlushRight) return own.map(({ right }) => right)
   const others = lines.flatMap(other => {
     const cells = other === line ? [] : cellsOf(other)
     return cells.length === own.length ? [cells] : []
   })
   const isSame = (a: number, b: number) => Math.abs(a - b) < SAME_EDGE * line.size
+  // Names of different lengths that begin alike are flush left, though the amounts behind them are flush right.
+  if (isFlushRight)
+    return own.map(({ left, right }, i) =>
+      others.some(cells => isSame(cells[i]!.left, left) && !isSame(cells[i]!.right, right))
+        ? undefined
+        : right
+    )
   return own.map(({ left, right, text }, i) => {
     const endsHere = others.length > 0 && others.every(cells => isSame(cells[i]!.right, right))
     // Numbers of one length start and end together.
