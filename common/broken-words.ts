@@ -3,6 +3,7 @@
 import { groupBy } from './group-by'
 import { median } from './median'
 import type { BoxedText } from './text-flags'
+import { JOINING_WORDS } from './text-lines'
 import type { Range, TextPart } from './text-parts'
 
 /** A line of a cell or a paragraph. */
@@ -108,9 +109,13 @@ function endsAddress(line: Line, below: Line): boolean {
   return !!end && DOMAIN.test(end) && !DOMAIN.test(end + start)
 }
 
+/** Where the sentence goes on, an address has ended. It may have begun in a line further above. */
+const [OF_ADDRESS, JOINS] = [/[./=@_]\S*$/, new RegExp(`^(?:${JOINING_WORDS})(?:\\s|$)`)]
+
 /** No word goes on with a capital behind a small letter. Behind half an address, it is an "l" that was misread. */
 const beginsAnew = (line: Line, below: Line) =>
   endsAddress(line, below) ||
+  (OF_ADDRESS.test(line.text) && JOINS.test(below.text)) ||
   (/[\p{Ll}.]$/u.test(line.text) && /^\p{Lu}/u.test(below.text) && !CUT_ADDRESS.test(line.text))
 
 /** A word that is too long for its cell mostly has the line to itself. */

@@ -25,20 +25,20 @@ export function hasSentence(text: string): boolean {
 /** Whether a text of some words ends in the middle of a sentence. */
 export const isOpenEnded = (text: string): boolean => !endsSentence(text) && hasSentence(text)
 
-const JOINING = new RegExp(
-  `\\p{L} (?:${[
-    'and or of for with the to in',
-    'und oder der die das des dem den von mit für zu',
-    'et ou de du des la le les à au aux avec pour',
-    'e di del della dei delle con per',
-    'y el los las',
-    'i oraz z w na do dla',
-    'en van het met voor'
-  ]
-    .join(' ')
-    .replaceAll(' ', '|')})$`,
-  'u'
-)
+/** The words that join a text to what follows. */
+export const JOINING_WORDS = [
+  'and or of for with the to in',
+  'und oder der die das des dem den von mit für zu',
+  'et ou de du des la le les à au aux avec pour',
+  'e di del della dei delle con per',
+  'y el los las',
+  'i oraz z w na do dla',
+  'en van het met voor'
+]
+  .join(' ')
+  .replaceAll(' ', '|')
+
+const JOINING = new RegExp(`\\p{L} (?:${JOINING_WORDS})$`, 'u')
 
 /** Whether a text ends with a word that joins it to the next one, however short it is. */
 export const endsJoining = (text: string): boolean => JOINING.test(text)

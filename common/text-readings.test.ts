@@ -10,7 +10,15 @@ const READ: [what: string, text: string, words: string][] = [
   ['a hyphen', 'Konstantino-\npoulos', 'Konstantinopoulos'],
   ['a blank that stood for a soft hyphen', 'Konstantino ‐\npoulos', 'Konstantinopoulos'],
   ['a hyphen of its own', 'Smith‐\nJones', 'Smith-Jones'],
-  ['a domain’s first letter', 'ada@mail.e\nxample.com', 'ada@mail.example.com']
+  ['a domain’s first letter', 'ada@mail.e\nxample.com', 'ada@mail.example.com'],
+  [
+    'a point in an address',
+    'To: Ada <office.\n17@mail.example>',
+    'To: Ada <office.17@mail.example>'
+  ],
+  ['a point in a name', 'Ada.\nLee@a.example or Ben', 'Ada.Lee@a.example or Ben'],
+  ['a plus sign', 'to ada+\nnews@a.example', 'to ada+news@a.example'],
+  ['a tilde', 'https://a.example/~\nlee', 'https://a.example/~lee']
 ]
 
 for (const [what, text, words] of READ)
@@ -19,6 +27,16 @@ for (const [what, text, words] of READ)
     const boxes = new Float32Array(4 * chars.length)
     const readings = readingsOf({ chars, boxes, flags: new Uint8Array(chars.length) }, [])
     assert.ok(readings.some(reading => reading.text === words))
+  })
+
+const APART = ['Acme Inc.\nsales@a.example\nTel. 12', 'See https://a.example/\nand print it']
+
+for (const text of APART)
+  test(`no address goes on in "${text}"`, () => {
+    const chars = Array.from(text)
+    const boxes = new Float32Array(4 * chars.length)
+    const readings = readingsOf({ chars, boxes, flags: new Uint8Array(chars.length) }, [])
+    assert.ok(readings.every(reading => !reading.text || reading.text === text))
   })
 
 test('two words with a hyphen of their own go on past two line ends', () => {
@@ -166,10 +184,12 @@ test('an address goes on behind what might be its end', () => {
 })
 
 test('no word goes on behind a whole address', () => {
-  const { page, parts } = columnOf(['ada.lee@mail.example', 'for all'])
-  const lines = parts.flatMap(part => part.lines)
-  const texts = readingsOf(page, [{ x: 0, y: 0, w: 100, h: 22, lines }]).map(({ text }) => text)
-  assert.ok(!texts.some(text => text.includes('examplefor')))
+  for (const address of ['ada.lee@mail.example', 'www.a.example/lee.html']) {
+    const { page, parts } = columnOf([address, 'for all'])
+    const lines = parts.flatMap(part => part.lines)
+    const texts = readingsOf(page, [{ x: 0, y: 0, w: 100, h: 22, lines }]).map(({ text }) => text)
+    assert.ok(!texts.some(text => text.includes(`${address}for`)))
+  }
 })
 
 test('what is too long for its cell goes on in its next line, and no other cell does', () => {

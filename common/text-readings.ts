@@ -11,6 +11,7 @@ import { machineReadableFields } from './machine-readable'
 import { isPhoneLabel } from './phone-numbers'
 import { withRaisedDigits } from './raised-digits'
 import { HYPHEN } from './text-flags'
+import { JOINING_WORDS } from './text-lines'
 import type { PartLine, Range, TextPart } from './text-parts'
 import { blanksInWords } from './wide-words'
 import { PRESENTATION_FORMS, plainForm, UNSPACED } from './words-pattern'
@@ -54,19 +55,33 @@ const SOFT_HYPHEN = '\u00ad'
 /** Programs that rewrite a file may leave a blank in place of the soft hyphen before the one that shows. */
 const HYPHENATION = new RegExp(`${SOFT_HYPHEN}(?:${LINE_END})?|(?<=\\S)(?:-| ?‐)${LINE_END}`, 'gu')
 
+const MAILBOX = '[\\w.%+-]{1,64}@'
+/**
+ * A point at a line's end, before an address, may end a sentence, or "Acme Inc.". Here it is the address's own: behind a
+ * part that is no word, before figures, and where the sentence goes on behind the address.
+ */
+const BREAK_IN_MAILBOX = [
+  `(?<=(?:\\w[._+]|[<({"]|mail:? |(?:^|[\\n\\t\\0])(?=[a-z]))\\w{1,40}\\.)${LINE_END}(?=${MAILBOX})`,
+  `(?<=[a-z]\\.)${LINE_END}(?=\\d+@)`,
+  `(?<=\\w\\.)${LINE_END}(?=${MAILBOX}(?:\\s|\\S*(?:\\s+[a-z]+\\s|(?<=\\.)\\s)))`,
+  `(?<=\\w\\+)${LINE_END}(?=${MAILBOX})`
+]
+
 /** Lines break without a blank inside addresses, and anywhere in Chinese. */
 const BREAK_IN_WORD = new RegExp(
   [
     `(?<=${UNSPACED})${LINE_END}(?=${UNSPACED})`,
-    `(?<=\\S[@/_])${LINE_END}`,
+    // A web address may end with a slash.
+    `(?<=\\S[@/_])${LINE_END}(?!(?:${JOINING_WORDS})\\s)`,
     `${LINE_END}(?=[@.]\\w)`,
-    `(?<=\\w\\.)${LINE_END}(?=[a-z])`,
+    `(?<=\\w\\.)${LINE_END}(?=[a-z])(?!${MAILBOX})`,
+    ...BREAK_IN_MAILBOX,
     // A domain has a point, and more than one letter behind it.
     `(?=[ \\t]*[\\r\\n])(?<=\\w@[\\w-]{1,40})${LINE_END}(?=[\\w-]+\\.[a-z]{2})`,
     `(?=[ \\t]*[\\r\\n])(?<=\\w@(?:[\\w-]{1,40}\\.){1,4}\\w)${LINE_END}(?=[a-z])`,
     // Web addresses may break at any sign, and behind their first part anywhere.
     `(?<=https?:)${LINE_END}(?=//)`,
-    `(?<=\\w[#?=&~])${LINE_END}(?=\\w)`,
+    `(?<=[\\w/][#?=&~])${LINE_END}(?=\\w)`,
     `(?=[ \\t]*[\\r\\n])(?<=/\\S{1,99}\\.)${LINE_END}(?=\\d{4}|[\\w-]+[./_=]\\w)`,
     `(?=[ \\t]*[\\r\\n])(?<=//\\S{1,99}\\w)${LINE_END}(?=/?[\\w-]+/\\w)`
   ].join('|'),
