@@ -5,6 +5,7 @@ import { bareLetters, typedPattern } from './words-pattern'
 const SAME: [typed: string, text: string][] = [
   ["O'Brien", 'Mr O’Brien'],
   ['“doesn’t”', '"doesn\'t"'],
+  ["O'Brien", 'Mr O\r\n’Brien'],
   ['Annex A-3', 'Annex A‑3'],
   ['2019-2020', '2019–2020'],
   ['Großmann', 'GROSSMANN'],

@@ -38,7 +38,7 @@ const LOOK_ALIKES = [
   '[كکﻙ-ﻜﮎ-ﮑ]',
   '[هہھەﻩ-ﻬﮦ-ﮭ]'
 ].map(set => new RegExp(set, 'u'))
-const HYPHEN = LOOK_ALIKES[2]
+const [APOSTROPHE, , HYPHEN] = LOOK_ALIKES
 
 /**
  * Ligatures, Arabic presentation forms, full-width forms, and characters that stand for ideographs. Some programs tell
@@ -165,6 +165,8 @@ function letterSource(char: string, matchCase: boolean): string {
 /** What may stand between two characters of a word. */
 function jointSource(before: string, after: string): string {
   if (HYPHEN!.test(before) || /[@/_.]/.test(before) || /[@.]/.test(after)) return LINE_END
+  // In a line that runs down, some programs turn an apostrophe, which then reads as a line of its own.
+  if (APOSTROPHE!.test(before + after)) return DIVIDED + LINE_END
   const areUnspaced = [before, after].map(char => IS_UNSPACED.test(char))
   if (areUnspaced[0] && areUnspaced[1]) return LINE_END
   // Typesetters put a little room between ideographs and Latin letters or digits.
