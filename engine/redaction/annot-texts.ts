@@ -10,6 +10,7 @@ import type { OpenDocument } from '../open-document'
 import { pageNumbers } from '../pages/page-order'
 import type { PdfEngine } from '../pdf-engine'
 import type { Bounds } from '../polygons'
+import { unescaped } from '../sanitizing/mentions'
 import type { Rect } from '../types'
 
 export interface AnnotText {
@@ -43,7 +44,7 @@ export function unseenAnnotTexts(doc: OpenDocument, page: number): string[] {
     if (SHOWN.includes(String(annot.get('Subtype')))) return []
     const address = file.dict(annot.get('A')).get('URI')
     const texts = [annot.get('Contents'), address].map(text => textIfString(file.resolve(text)))
-    return texts.filter(Boolean)
+    return [...new Set([...texts, unescaped(texts[1]!)])].filter(Boolean)
   })
 }
 

@@ -97,7 +97,7 @@ function removeDestinationNames(file: EditedFile, goes: (name: PdfValue) => bool
 }
 
 /** A URI with its percent-encoded bytes read as UTF-8. */
-function unescaped(uri: string): string {
+export function unescaped(uri: string): string {
   try {
     return decodeURIComponent(uri)
   } catch {

@@ -26,6 +26,7 @@ import { glyphReadings } from '../redaction/glyph-text'
 import { eachContent, type Pace } from './content-mentions'
 import { NAME_TABLES } from './dictionaries'
 import { COMMON_FONT_FILE, fontMentions, isEverybodys } from './font-mentions'
+import { unescaped } from './mentions'
 
 /** The place that an entry leads into. All below it belongs to that place, up to the next such entry. */
 const PLACES = {
@@ -120,7 +121,7 @@ function descriptionsIn(text: string): string[] {
   const scan = new ContentScanner(text)
   while (scan.next()) {
     if (scan.op !== 'BDC' && scan.op !== 'DP') continue
-    const entries = [...tokens(scan.operand())]
+    const entries = [...tokens(scan.operand())].filter(token => token.trim())
     const described = entries.filter((_, i) => DESCRIPTION.test(entries[i - 1] ?? ''))
     texts.push(...described.filter(isStringToken).map(textOfString))
   }
@@ -159,6 +160,7 @@ async function eachText(
     else if (isStringToken(value)) {
       visit(textOfString(value), place, key)
       visit(legible(stringBytes(value)), place, key)
+      if (key === 'URI') visit(unescaped(textOfString(value)), place, key)
     } else if (value[0] === '/' && !VOCABULARY.has(key))
       visit(textOfName(value.slice(1)), place, key)
   }

@@ -537,6 +537,7 @@ for (const [name, hiding] of Object.entries(HIDING_PLACES))
 const UNMARKED: Record<string, [content: string, told: string[]]> = {
   'a pattern shows': ['/Pattern cs /P scn 0 0 200 50 re f', ['page 1']],
   'a picture is described with': ['/Figure<</Alt(of Zanzibar)>>BDC EMC', ['the tags']],
+  'spells out an abbreviation': ['/Span << /E (of Zanzibar) >> BDC EMC', ['the tags']],
   'was left on the page': [SPLIT, []]
 }
 for (const [where, [content, told]] of Object.entries(UNMARKED))
@@ -809,6 +810,21 @@ test('what only comments and links say is named, unless the page shows it as wel
   const { found, unseen } = await find(doc, { pats: ['email'] })
   assert.deepEqual(found[0]?.samples, ['eva@x.example'])
   assert.deepEqual(unseen, ['ada@x.example', 'ben@x.example'])
+})
+
+test('a link that spells a redacted name with signs for its blanks is named', async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>/Annots[
+        <</Subtype/Link/Rect[10 10 90 30]/A<</S/URI/URI(https://a.example/ada%20lee)>>>>]>>`,
+      stream(showing('(About Ben) Tj'))
+    ])
+  ))!
+  const { unseen } = await find(doc, { words: 'Ada Lee' })
+  assert.deepEqual(unseen, ['ada lee'])
+  assert.deepEqual(await placesOfMentions(doc, /ada lee/gi, job), ['a link'])
 })
 
 test('an address that a link leads to is found wherever its lines break or stretch', async () => {
