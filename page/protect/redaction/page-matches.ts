@@ -38,6 +38,9 @@ export interface PageMatches {
   unseen: string[]
 }
 
+/** Files may have the letters of such scripts as they stand, from left to right, and say something else of them. */
+const FROM_RIGHT = /[\u0590-\u08ff]/
+
 /** For each text, where the global expressions match. */
 export const matchesIn = (texts: string[], expressions: RegExp[]) =>
   texts.map(text =>
@@ -117,6 +120,12 @@ export function matchPage(
     inTexts(texts).flatMap((ranges, i) => ranges.map(range => texts[i]!.slice(...range)))
   // Without the one for letters that are set one by one.
   const glyphs = texts.glyphs.slice(0, 2)
+  const turned = glyphs
+    .filter(text => FROM_RIGHT.test(text))
+    .map(text => [...text].reverse().join(''))
+  const typedTurned = matchesIn(turned, search.expressions.slice(0, search.lines.length)).flatMap(
+    (ranges, i) => ranges.map(range => turned[i]!.slice(...range))
+  )
   return {
     ranges,
     boxes,
@@ -127,7 +136,7 @@ export function matchPage(
     isUnclear:
       mayHide(text, ranges, near.possible, unsure, search.kinds) ||
       (!!text && isRecognized && hasLost(text, ranges, search.kinds)) ||
-      isLacking(known, foundIn(texts.inner)),
+      isLacking(known, [...foundIn(texts.inner), ...typedTurned]),
     unseen: foundIn(texts.unseen).filter(match => isLacking(known, [match]))
   }
 }

@@ -72,9 +72,7 @@ export const withSigns = (
 const FEWEST_DIGITS = 7
 
 /** Whether recognized figures behind "Tel." are none that were found: some of them were lost or misread. */
-function hasLostPhone({ chars }: PageText, found: TextRange[]): boolean {
-  // One unit for each character keeps their places.
-  const text = chars.map(char => char[0] ?? ' ').join('')
+function hasLostPhone(text: string, found: TextRange[]): boolean {
   return Array.from(text.matchAll(/^(\D+?)([(+]?\d.*)/gm)).some(({ 1: label, 2: rest, index }) => {
     const [figures] = rest!.split(/\p{L}{3}/u)
     if (figures!.replace(/\D/g, '').length < FEWEST_DIGITS || !isPhoneLabel(label!)) return false
@@ -88,17 +86,20 @@ const LOST_SIGN =
   /(?<![\p{L}\d._@/-])(?!www\.)\p{Ll}[\p{Ll}\d-]*(?:\.[\p{Ll}\d-]+)+\.\p{Ll}{2,}(?![\p{L}\d/])/gu
 
 /** Whether a recognized text has an address without its sign that isn't found. */
-function hasLostAddress({ chars }: PageText, found: TextRange[]): boolean {
-  const text = chars.map(char => char[0] ?? ' ').join('')
-  return Array.from(text.matchAll(LOST_SIGN)).some(
+const hasLostAddress = (text: string, found: TextRange[]) =>
+  Array.from(text.matchAll(LOST_SIGN)).some(
     ({ 0: word, index }) => !found.some(([from, to]) => from < index + word.length && to > index)
   )
-}
 
 /** Whether a recognized text has a phone number or an address that isn't found, since a sign of it was misread. */
-export const hasLost = (text: PageText, found: TextRange[], kinds: PersonalKind[]): boolean =>
-  (kinds.includes('phone') && (hasLostPhone(text, found) || hasLeftPhones(text, found))) ||
-  (kinds.includes('email') && hasLostAddress(text, found))
+export function hasLost(page: PageText, found: TextRange[], kinds: PersonalKind[]): boolean {
+  // One unit for each character keeps their places.
+  const text = page.chars.map(char => char[0] ?? ' ').join('')
+  return (
+    (kinds.includes('phone') && (hasLostPhone(text, found) || hasLeftPhones(page, found))) ||
+    (kinds.includes('email') && hasLostAddress(text, found))
+  )
+}
 
 /** Below it, a word may be anything. */
 const HARDLY_READ = 50
