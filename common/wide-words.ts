@@ -21,6 +21,9 @@ const [MOST_ROOM, STRETCHED, NEAR] = [0.3, 1.5, 5]
 /** The same of the one that TeX sets behind the comma of "1,250" in a formula. Most fonts have more between words. */
 const BEHIND_COMMA = 0.2
 
+/** Of twice the angle, as a sine. */
+const SLANT = 0.1
+
 export function blanksInWords(page: BoxedText): Set<number> {
   const { chars, boxes } = page
   const isLetter = (i: number) => /^[\p{L}\p{N}]$/u.test(chars[i] ?? '') && isBoxed(page, i)
@@ -31,6 +34,8 @@ export function blanksInWords(page: BoxedText): Set<number> {
     const [x2 = 0, y2 = 0, w2 = 0, h2 = 0] = boxes.subarray(4 * blank + 4)
     return Math.max(x2 - x1 - w1, x1 - x2 - w2, y2 - y1 - h1, y1 - y2 - h2)
   }
+  /** The boxes of such letters overlap, however wide the gap between them is. */
+  const isSlanted = (i: number) => Math.abs(Math.sin(2 * (page.angles?.[i] ?? 0))) > SLANT
   const isBoxedInk = (i: number) => !!chars[i]?.trim() && isBoxed(page, i)
   /** The widest gap between the letters on both sides, without another blank. */
   const widestNear = (blank: number) => {
@@ -52,7 +57,7 @@ export function blanksInWords(page: BoxedText): Set<number> {
   for (let i = 1; i < chars.length; i++) {
     if (chars[i] === ' ' && partsFigure(i) && isGenerated(page, i))
       if (gapAt(i) < BEHIND_COMMA * boxes[4 * i + 7]!) blanks.add(i)
-    if (chars[i] !== ' ' || !isLetter(i - 1) || !isLetter(i + 1)) continue
+    if (chars[i] !== ' ' || !isLetter(i - 1) || !isLetter(i + 1) || isSlanted(i - 1)) continue
     const [gap, height] = [gapAt(i), boxes[4 * i - 1]!]
     // Where a word is stretched to fill its line, the engine takes a gap between two letters for a blank.
     const isStretched =

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { degrees, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { REDACTION } from '../../../common/annot-subtypes'
 import { type WordOptions, wordsPattern } from '../../../common/words-pattern'
 import { judge, needs } from '../../../tests/judges'
@@ -100,6 +100,14 @@ test('what a search finds, also where lines break', async () => {
     const { found } = await find(doc, list, options)
     assert.deepEqual(found.find(result => result.page === page)?.samples, samples)
   }
+})
+
+test('an address in a slanted line takes along no word beside it', async () => {
+  const doc = await opened([{}], pdf => {
+    const rotate = degrees(11.5)
+    pdf.getPage(0).drawText('to ada@mail.example or call', { x: 80, y: 400, size: 12, rotate })
+  })
+  assert.deepEqual((await find(doc, { pats: ['email'] })).found[0]?.samples, ['ada@mail.example'])
 })
 
 test('what goes on from one page to the next is found on both', async () => {
