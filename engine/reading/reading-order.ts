@@ -12,6 +12,7 @@ import { blanksOnLetters } from './blanks-on-letters'
 import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { cellEdges } from './cell-edges'
+import { doubledLetters } from './doubled-letters'
 import { drawnLines } from './drawn-lines'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
@@ -78,7 +79,7 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const { unseen, hasSharedPlace } = unseenBlanks(engine, textPage, lines.length ? all : '')
   const onLetters = blanksOnLetters(engine, textPage, all, lines)
   const madeUp = joinedMaps(
-    joinedMaps(unseen, onLetters.spaces),
+    joinedMaps(joinedMaps(unseen, onLetters.spaces), doubledLetters(engine, textPage, all)),
     turns
       ? null
       : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all, lines))

@@ -1,0 +1,69 @@
+// Programs print a line twice, a little apart, for a shadow or to look bold. PDFium says both letters of each pair:
+// "NNeeiitthheerr".
+import { HAS_BOX } from '../../common/text-flags'
+import type { PdfEngine } from '../pdf-engine'
+import type { PageText } from '../types'
+import type { RowOrder } from './row-order'
+
+/** Quick to look for. No word has so many pairs in a row. */
+const PAIRS = /(?:(\p{L})\1){4}/u
+
+/** In parts of a letter's size: the next letter of a word stands further away. */
+const NEAREST = 0.5
+
+/** The second letters of such pairs, which say nothing; null where there are none. */
+export function doubledLetters(
+  { m, mem }: PdfEngine,
+  textPage: number,
+  all: string
+): RowOrder['spaces'] | null {
+  if (!PAIRS.test(all)) return null
+  const doubled: RowOrder['spaces'] = new Map()
+  const count = m.FPDFText_CountChars(textPage)
+  mem.with(16, ptr => {
+    let last = { code: 0, left: 0, top: 0 }
+    for (let index = 0; index < count; index++) {
+      const code = m.FPDFText_GetUnicode(textPage, index)
+      if (code <= 32 || !m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i)) as Edges
+      const isTwin =
+        code === last.code &&
+        Math.abs(left - last.left) < NEAREST * (right - left) &&
+        Math.abs(top - last.top) < NEAREST * (top - bottom)
+      if (isTwin) doubled.set(index, '')
+      else last = { code, left, top }
+    }
+  })
+  return doubled
+}
+
+type Edges = [left: number, top: number, right: number, bottom: number]
+
+/** In heights of a line: no letter of a word stands so far before the last one. */
+const FAR_BACK = 3
+/** So many equal letters in the same places are no chance. */
+const FEWEST = 4
+
+/**
+ * How many characters stand in the text twice, one piece of such a line behind the other: "The house The house has". No word
+ * goes on there.
+ */
+export function countRepeated({ n, chars, boxes, flags }: PageText): number {
+  let [repeated, start, last] = [0, 0, -1]
+  const isTwin = (a: number, b: number) =>
+    chars[a] === chars[b] &&
+    [0, 1].every(
+      side =>
+        Math.abs(boxes[4 * a + side] - boxes[4 * b + side]) < NEAREST * boxes[4 * b + side + 2]
+    )
+  for (let i = 0; i < n; i++) {
+    if (chars[i] === '\n') start = i + 1
+    if (!(flags[i] & HAS_BOX) || !chars[i].trim()) continue
+    if (last >= start && boxes[4 * last] - boxes[4 * i] > FAR_BACK * boxes[4 * i + 3])
+      for (let k = start; k < last; k++)
+        if (Array.from({ length: FEWEST }, (_, j) => j).every(j => isTwin(k + j, i + j)))
+          repeated += FEWEST
+    last = i
+  }
+  return repeated
+}
