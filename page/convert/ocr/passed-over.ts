@@ -1,7 +1,7 @@
 // Words that recognition has passed over are read once more, by themselves.
 import { groupBy } from '../../../common/group-by'
 import type { Matrix } from '../../../common/matrix'
-import { holdsCentre, inTurnedRect } from '../../../common/rects'
+import { holdsCentre, inTurnedRect, intersection } from '../../../common/rects'
 import type { TurnedText } from '../../../engine/scans/turned-text'
 import type { Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
@@ -140,9 +140,8 @@ function isBetter(words: OcrWord[], old: OcrWord[]): boolean {
 
 /** Whether a good part of the smaller one lies in the other. */
 function shares(a: OcrWord, b: OcrWord): boolean {
-  const across = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
-  const down = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
-  return across > 0 && down > 0 && across * down > 0.3 * Math.min(a.w * a.h, b.w * b.h)
+  const shared = intersection(a, b)
+  return !!shared && shared.w * shared.h > 0.3 * Math.min(a.w * a.h, b.w * b.h)
 }
 
 async function readTurned(
