@@ -135,8 +135,24 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [850, -12.5]
   ],
   [
-    ['3.99 A', '12.50 D'],
-    [3.99, 12.5]
+    ['Saldo', '5.191,57 D', '322,07 D'],
+    [null, -5191.57, -322.07]
+  ],
+  [
+    ['Solde au 31/12', '850,00 (C)', '12,50 (D)'],
+    [null, 850, -12.5]
+  ],
+  [
+    ['850,00 K', '12,50 D'],
+    [850, -12.5]
+  ],
+  [
+    ['322.07 D', '12.50 D'],
+    [null, null]
+  ],
+  [
+    ['3.99 A', '4.10 C', '12.50 D'],
+    [3.99, 4.1, 12.5]
   ],
   [
     ['1’850.00 H', '12.50 S'],
@@ -230,7 +246,7 @@ test('each page of combined papers is read as its own country writes', () => {
   assert.deepEqual(values, [1200, 1.2])
 })
 
-/** Each cell as it is printed; behind a "=" stands its number, and all others stay text. */
+/** Each cell as it is printed; behind its last "=" stands its number, and all others stay text. */
 const TABLES: [what: string, lang: string, rows: string][] = [
   [
     'pieces are whole, whatever language a program states',
@@ -412,6 +428,17 @@ const TABLES: [what: string, lang: string, rows: string][] = [
     `(1,1) | (1,2)
      0=0 | 2=2
      3=3 | 0=0`
+  ],
+  [
+    'numbers in brackets beside equations are theirs',
+    'en',
+    `The sum is
+     S = (1 − a)/(1 − b) + c | (2)
+     T = (1 − a)/(1 − b) + P | (3)
+     where a is any of | 10=10
+     E = m c² | (1.4) | 337=337
+     (21)
+     and so on | | 339=339`
   ],
   [
     'numbers in brackets at the left are clauses',
@@ -596,7 +623,7 @@ for (const [what, lang, rows] of TABLES)
     const cells = rows
       .split('\n')
       .map(row => (row.trim() ? row.split('|').map(cell => cell.trim()) : []))
-    const table = cells.map(row => row.map(cell => cell.split('=')[0]!))
+    const table = cells.map(row => row.map(cell => cell.replace(/=[-.\d]+$/, '')))
     const read = amountsIn(table, notationOf([table.flat()], lang))
     const copy = table.map((row, i) =>
       row.map((text, column) => {

@@ -4,6 +4,7 @@ import { hasCodes, hasIdentifiers } from './codes'
 import { hasThreeDecimals, signAround, signOf } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
+import { isBalance } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
 import { type DecimalSign, type PrintedAmount, plain, readPrinted } from './printed-amounts'
 import {
@@ -77,38 +78,68 @@ function withoutStrokes(cells: Cell[]): Cell[] {
   )
 }
 
+/** Without the amounts that are none. */
+const without = (cells: Cell[], isNone: (cell: Figure, i: number) => boolean): Cell[] =>
+  cells.map((cell, i) => (isFigure(cell) && isNone(cell, i) ? { ...cell, amount: null } : cell))
+
+/** "(7)" and "(1.2)" may number something, or be a loss. */
+const NUMBERING = /^\(\d\d?(?:[.,]\d\d?)?\)$/
+const INDEX = /^(?:\(\d\d?(?:,\d)?\))?$/
+const EQUATION = /\S ?[=≠≈≤≥]/
+
+/** What stands in brackets is a loss, unless it numbers something, or the total leaves it out. */
+function withLosses(cells: Cell[], { width }: TableColumns): Cell[] {
+  // What stands in brackets above the first summand belongs to another sum.
+  const first = cells.findIndex(cell => isFigure(cell) && !cell.text.startsWith('('))
+  const total = totalWithoutBrackets(cells)
+  const haveDecimals = cells.some(({ amount }) => amount?.decimals && !amount.unit)
+  const isProse = 2 * cells.filter(isFigure).length < cells.length
+  return without(cells, ({ text, row, column }, i) => {
+    if (!text.startsWith('(')) return false
+    const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
+    // With no figure around it, "(2)" is a number.
+    const isAlone =
+      row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
+    // "(1)" and "(2)", or "(1,1)" and "(1,2)", name the columns of a matrix.
+    const isIndex = (i < first || !!row.cells[0]) && row.cells.every(cell => INDEX.test(cell))
+    const isFirst = !column && (width > 1 || isProse)
+    const isCounted = isFirst || isAlone || row.cells.some(cell => EQUATION.test(cell))
+    // Above or below amounts with decimals, "(2)" is a number as well.
+    const isWhole = haveDecimals && /^\(\d\d?\)$/.test(text)
+    return isIndex || isWhole || (isCounted && NUMBERING.test(text)) || (i > first && i < total)
+  })
+}
+
 /** Whether "12.50 S" may be taxed at the standard rate. Where commas stand before decimals, it is a debit. */
-const isTaxRate = (amount: PrintedAmount | null) => amount?.unit === 'S' && amount.sign === '.'
+const isTaxRate = ({ unit, sign }: PrintedAmount) => unit === 'S' && sign === '.'
+
+/** The letters of credits and debits. Among others, they name the rates of a tax. */
+const BOTH_SIDES = /^(?:CD|DH|DK|HS)$/
 
 /**
  * What banks mark: a card's statement counts what was spent, in India "12.50 Cr" may be crores, and "12.50 D" is owed in
  * a balance or beside "12.50 C", but else taxed at a rate of that name. So is "12.50 S", the debit of a Swiss account.
  */
-function withMarks(cells: Cell[], [head = '']: string[]): Cell[] {
+function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
   const units = new Set(cells.map(({ amount }) => (amount?.decimals ? amount.unit : '')))
+  const letters = [...units]
+    .filter(unit => /^[A-Z]$/.test(unit ?? ''))
+    .sort()
+    .join('')
+  const areSides =
+    !!letters && (BOTH_SIDES.test(letters) || columns.some(({ heads }) => heads.some(isBalance)))
   const areSigned = cells.every(({ amount, text }) => !amount || /[-+]$/.test(text))
   const havePoints = cells.some(({ amount }) => amount?.isGrouped && amount.digits.endsWith('.'))
-  // What stands in brackets above the first summand belongs to another sum.
-  const first = cells.findIndex(cell => isFigure(cell) && !cell.text.startsWith('('))
-  const total = totalWithoutBrackets(cells)
-  return cells.map((cell, i) => {
-    const { amount, text, row } = cell
-    const isCrore = /^[Cc]r$/.test(amount?.unit ?? '') && !units.has('Dr') && !units.has('dr')
-    const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
-    // Above or below amounts with decimals, "(2)" is a number, and so it is with no figure around it.
-    const isAlone =
-      row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    // "(1,1)" and "(1,2)" are the columns of a matrix.
-    const isIndex = i < first && row.cells.every(one => /^(?:\(\d,\d\))?$/.test(one))
-    const isFirst = !cell.column && row.filled > 1
-    const isCounted = /^\(\d\d?\)$/.test(text) && (isFirst || isAlone || units.has(undefined))
+  const marked = without(cells, ({ text, amount }) => {
+    const isCrore = /^[Cc]r$/.test(amount.unit ?? '') && !units.has('Dr') && !units.has('dr')
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
-    const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount?.digits.endsWith('.')
-    const isOption = text.startsWith('(') && i > first && i < total
-    const isRate = isTaxRate(amount) && !units.has('H') && !/saldo/i.test(head)
-    if (isCrore || isIndex || isCounted || isOther || isOption || isRate)
-      return { ...cell, amount: null }
-    const isDebit = amount?.unit === 'D' && (units.has('C') || /balance/i.test(head))
+    const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount.digits.endsWith('.')
+    const isRate = isTaxRate(amount) || amount.unit === 'K' || letters === 'D'
+    return isCrore || isOther || (isRate && !areSides)
+  })
+  return marked.map(cell => {
+    const { amount } = cell
+    const isDebit = amount?.unit === 'D' && areSides
     const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
     if (!amount || !(isDebit || isCredit)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
@@ -158,7 +189,7 @@ const isBroken = (text: string) =>
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
-  const cells = withMarks(withoutStrokes(withCents(column.cells)), heads)
+  const cells = withMarks(withLosses(withoutStrokes(withCents(column.cells)), table), table)
   const figures = cells.filter(isFigure)
   if (!figures.length) return []
   const sign = signOf(column, table, told)
@@ -217,8 +248,8 @@ function amountOf(amount: PrintedAmount, sign?: DecimalSign): Amount | null {
 export function readAmount(cell: string, sign?: DecimalSign): Amount | null {
   const amount = readPrinted(cell)
   // Credits of a card or of thousands of lakhs: only their column tells.
-  const isSure = !/^(?:[Cc][Rr]|[CD])$/.test(amount?.unit ?? '') && !isTaxRate(amount)
-  return amount && isSure ? amountOf(amount, sign) : null
+  const isSure = amount && !/^(?:[Cc][Rr]|[CDK])$/.test(amount.unit ?? '') && !isTaxRate(amount)
+  return isSure ? amountOf(amount, sign) : null
 }
 
 /** Reads the tables on a document's pages, given what the document tells of its decimals. The rows of a page count on. */

@@ -87,6 +87,10 @@ export function headOf(word: string, isRest = false): Head | undefined {
 export const isForEach = (head: string): boolean =>
   /\/ ?\p{L}|(?<!\p{L})(?:per|pro|je|par|por|au|al|za) \p{L}/iu.test(head)
 
+/** What an account holds, or owes. */
+export const isBalance = (head: string): boolean =>
+  /balance|sald[oi]|сальдо|solde(?!\p{L})/iu.test(head)
+
 const headsIn = (text: string) =>
   text
     .toLowerCase()

@@ -50,11 +50,13 @@ export function readFigure(text: string): Figure | null {
 export const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"
 const LONGEST_AMOUNT = 60
 
+/** Credit or debit, Haben or Soll, overdrawn. */
+const SIDE = '(?:[CD]R?|[CDcd]r|O/?D|[HKS])'
 /**
  * Behind a figure: its currency, the side of the account ("DR", "OD"), or a letter that leaves it as it is, such as a tax's
  * rate ("A"), a high or low value, and a provisional one ("p").
  */
-const BEHIND = `${CURRENCY}|%|(?<=[.,]\\d\\d ?)(?:[CD]R?|[CDcd]r|O/?D|[SH])|(?<=[.,]\\d\\d? )[A-CHL]|(?<=[.,]\\d+ )[epr]`
+const BEHIND = `${CURRENCY}|%|(?<=[.,]\\d\\d ?)(?:${SIDE}|\\(${SIDE}\\))|(?<=[.,]\\d\\d? )[A-CHL]|(?<=[.,]\\d+ )[epr]`
 /** "1.234,50+" is a credit, but "50+" are fifty and more. */
 const CELL = new RegExp(
   `^([-+])? ?(${CURRENCY} ?)?([-+])? ?(${DIGITS}(?<=\\d|^[^.]*\\.(?!-))(?:[.,]--?)?|[.,]\\d+)` +
@@ -69,7 +71,7 @@ const ABOUT = `(?:ca?\\.|circa|approx\\.?|env\\.|(?:[Aa]b|[Ff]rom|[Dd]ès|[Dd]a|
  * The mark of a footnote, also of one that counts them: "1,200¹⁾". "10³" is a power. Or a word that leaves the figure as
  * it is, such as "(est.)", but not "(k)".
  */
-const NOTE = ' ?[*†‡]{1,3}|(?:[⁰-⁹¹²³₀-₉]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt])\\p{L}{1,12}\\.?\\)'
+const NOTE = ` ?[*†‡]{1,3}|(?:[⁰-⁹¹²³₀-₉]{1,2}|\\p{Lm})[)⁾]?| \\((?![KMBTkmbt]|${SIDE}\\))\\p{L}{1,12}\\.?\\)`
 const TERMS =
   ' (?:TTC|HT|(?:[Ii]n[ck]l|[Ee]x[ck]l|est|cad)\\.?|netto|brutto|net|each|[bc]/[df]|[BC]/[DF]|à reporter|Übertrag|a riportare)'
 const NOTED = new RegExp(`^(?!10[⁰-⁹¹²³]+$)(${ABOUT})?(.*?\\d.*?)(${NOTE}|${TERMS})?$`, 'u')
@@ -118,7 +120,7 @@ export function readPrinted(text: string): PrintedAmount | null {
   const figure = digits && readFigure(digits)
   const [sign, ...others] = [first, second, third?.trim(), last].filter(Boolean)
   if (!figure || others.length || (before && behind)) return null
-  const own = (before ?? behind)?.trim()
+  const own = (before ?? behind?.replace(/[()]/g, ''))?.trim()
   const marks = sign ? undefined : MARKS.find(pair => pair.includes(own ?? '-'))
   return {
     ...figure,
