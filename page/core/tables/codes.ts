@@ -12,7 +12,6 @@ const OF_TIME =
   /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|departs?|departure|arrives?|arrival|datum|tag|monat|zeit|uhrzeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|abfahrt|ankunft|début|fin|heure|jour|départ|arrivée|inizio|fine|orario|giorno|fecha|inicio|fin|día|hora|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
 /** A section, a version, a postcode or a time with a 0. */
 const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
-const DAY = /^\d\d\.\d\d\.(?:\d\d)?$/
 /** "12a", "A-1023", "12-3". */
 const MIXED = /^(?:(?=[^\d]*\d)(?=[^\p{L}]*\p{L})[\p{L}\d]+(?:[-/.][\p{L}\d]+)*|\d+(?:[-/]\d+)+)$/u
 const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
@@ -45,7 +44,7 @@ function isOutline(cells: string[]): boolean {
 function isTimetable(figures: Cell[]): boolean {
   const isTime = (row: string[], at: number) => TIME.test(row[at] ?? '')
   const times = figures.filter(({ text }) => /^\d+\.\d/.test(text))
-  if (!times.length || !times.every(({ text }) => TIME.test(text))) return false
+  if (!times.every(({ text }) => TIME.test(text))) return false
   return times.some(({ row: { cells }, column }) => {
     let at = column
     while (isTime(cells, at - 1) && cells[at - 1]! < cells[at]!) at--
@@ -65,7 +64,7 @@ function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
   // Where commas stand before decimals, "12.03" is a day, and a run may take 38.41 minutes.
   if (OF_TIME.test(head) && parts.every(({ text }) => /^\d\d?\.[0-5]\d$/.test(text))) return true
   const areShort = parts.every(({ text }) => MAY_BE_TIME.test(text))
-  return areShort && (sign === ',' || OF_TIME.test(head) || isTimetable(figures))
+  return areShort && (sign === ',' || isTimetable(figures))
 }
 
 /** "2-" below "3" is a grade, "(1)", "(2)" are numbers, and "(0.12)" below a row's 0.35 is its error. */
@@ -97,14 +96,14 @@ export function hasCodes(heads: string[], cells: Cell[], sign?: DecimalSign): bo
   // Amounts may share their column with a date or a page's number.
   if (figures.some(({ amount }) => amount!.isGrouped && !amount!.isAmbiguous)) return false
   const texts = cells.map(({ text }) => text)
-  return texts.some(text => CODE.test(text) && !DAY.test(text)) || isOutline(texts)
+  return texts.some(text => CODE.test(text)) || isOutline(texts)
 }
 
 /** Whether the numbers of a column name something: by its head, or because some of them show it. */
 export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
   const figures = cells.filter(({ amount }) => amount && !amount.unit)
   if (!figures.length) return false
-  if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head, true)))
+  if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head)))
     return true
   // Amounts differ in how many digits they have, and phones don't.
   const isPhone = ({ text }: Cell) => /^\d{3}\s\d{3}\s\d{3}$/.test(text)
