@@ -1,6 +1,6 @@
 // Reads printed amounts as numbers, a column at a time: it is all numbers or all text, for the sum of half a column
 // is wrong without a sign. And a wrong number is worse than a text.
-import { hasCodes, hasIdentifiers } from './codes'
+import { hasCodes } from './codes'
 import { hasThreeDecimals, signAround, signOf } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
@@ -208,8 +208,7 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo) || figures.some(isTorn))
     return []
   if (figures.some(({ text }) => /\d \d{3}/.test(plain(text))) && havePartedCells(table)) return []
-  const isText =
-    isCoded || hasIdentifiers(heads, cells) || others.some(({ text }) => MEASURED.test(text))
+  const isText = isCoded || others.some(({ text }) => MEASURED.test(text))
   return figures.flatMap((cell, i): [Cell, Amount][] => {
     const value = values[i]
     const isName = !(heads.length && isInside(cell)) && namesSomething(cell)

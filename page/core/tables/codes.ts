@@ -2,7 +2,7 @@
 import { MAY_BE_TIME } from './decimal-signs'
 import { isIdentifier, isNameOfNumbers, looksLikeIdentifier } from './identifiers'
 import type { DecimalSign, PrintedAmount } from './printed-amounts'
-import type { Cell } from './table-columns'
+import type { Cell, Figure } from './table-columns'
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
 const IN_PARTS =
@@ -21,18 +21,18 @@ const HOURS =
 const MINUTES = /^\d\d?[.,](?:00|15|30|45)$/
 const HIGHEST_GRADE = 15
 
-const isWhole = ({ decimals, isGrouped }: PrintedAmount) => !decimals && !isGrouped
+const isWhole = ({ amount: { decimals, isGrouped } }: Figure) => !decimals && !isGrouped
 
 /** Whether the cells count on as sections do: 1.1, 1.2, 2.1, or 1.9, 1.10. */
 function isOutline(cells: string[]): boolean {
   if (cells.some((cell, i) => /^\d\d?$/.test(cell) && cells[i + 1] === `${cell}.1`)) return true
-  const parts = cells
+  const sections = cells
     .filter(cell => /^\d{1,3}\.(?:0|[1-9]\d?)$/.test(cell))
     .map(cell => cell.split('.').map(Number) as [number, number])
-  const steps = parts.slice(1).map(([major, minor], i) => {
-    const [last, lastMinor] = parts[i]!
-    if (major === last && minor === lastMinor + 1) return minor === 10 ? 'past nine' : 'next'
-    return major === last + 1 && minor === 1 ? 'new part' : 'none'
+  const steps = sections.slice(1).map(([part, section], i) => {
+    const [lastPart, last] = sections[i]!
+    if (part === lastPart && section === last + 1) return section === 10 ? 'past nine' : 'next'
+    return part === lastPart + 1 && section === 1 ? 'new part' : 'none'
   })
   return (
     steps.includes('past nine') ||
@@ -40,79 +40,62 @@ function isOutline(cells: string[]): boolean {
   )
 }
 
-/** Whether a time stands beside them that a 0 gives away, such as 09.45 before 10.45. */
-function isTimetable(figures: Cell[]): boolean {
-  const isTime = (row: string[], at: number) => TIME.test(row[at] ?? '')
+/** Whether a time stands before them that a 0 gives away, such as 09.45 before 10.45. */
+function isTimetable(figures: Figure[]): boolean {
   const times = figures.filter(({ text }) => /^\d+\.\d/.test(text))
-  if (!times.every(({ text }) => TIME.test(text))) return false
-  return times.some(({ row: { cells }, column }) => {
-    let at = column
-    while (isTime(cells, at - 1) && cells[at - 1]! < cells[at]!) at--
-    return cells[at]!.startsWith('0')
-  })
+  const isEarly = (text: string) => TIME.test(text) && text.startsWith('0')
+  return (
+    times.every(({ text }) => TIME.test(text)) &&
+    times.some(({ row, column }) => row.cells.slice(0, column + 1).some(isEarly))
+  )
 }
 
 /** Whether they are days of a month or times of a day. */
-function areTimes(figures: Cell[], head: string, sign?: DecimalSign): boolean {
-  const parts = figures.filter(({ amount }) => !isWhole(amount!))
-  if (!parts.length) return false
-  if (HOURS.test(head))
-    return (
-      parts.every(({ text }) => MINUTES.test(text)) &&
-      parts.some(({ text }) => /[134]5|30$/.test(text))
-    )
+function areTimes(figures: Figure[], head: string, sign?: DecimalSign): boolean {
+  const times = figures.filter(figure => !isWhole(figure))
+  const areAll = (pattern: RegExp) => times.every(({ text }) => pattern.test(text))
+  if (!times.length) return false
+  if (HOURS.test(head)) return areAll(MINUTES) && !areAll(/00$/)
   // Where commas stand before decimals, "12.03" is a day, and a run may take 38.41 minutes.
-  if (OF_TIME.test(head) && parts.every(({ text }) => /^\d\d?\.[0-5]\d$/.test(text))) return true
-  const areShort = parts.every(({ text }) => MAY_BE_TIME.test(text))
-  return areShort && (sign === ',' || isTimetable(figures))
+  if (OF_TIME.test(head) && areAll(/^\d\d?\.[0-5]\d$/)) return true
+  return areAll(MAY_BE_TIME) && (sign === ',' || isTimetable(figures))
 }
 
 /** "2-" below "3" is a grade, "(1)", "(2)" are numbers, and "(0.12)" below a row's 0.35 is its error. */
-function areMarked(figures: Cell[]): boolean {
-  const odd = figures.filter(({ amount }) => amount!.hasOddMinus)
+function areMarked(figures: Figure[]): boolean {
+  const odd = figures.filter(({ amount }) => amount.hasOddMinus)
+  if (!odd.length) return false
   // A column may have a single one, as it may have a loss: only an error is below 1.
-  const small = odd.flatMap(({ row }) =>
-    row.amounts.filter(amount => amount?.hasOddMinus && !Number(amount.whole))
-  )
-  if (
-    (odd.length > 1 || small.length > 1) &&
-    odd.every(({ row, column }) => column > 0 && !row.cells[0])
-  )
-    return true
-  if (!odd.length || !figures.every(({ amount }) => isWhole(amount!))) return false
-  const isGrade = ({ amount }: Cell) => Number(amount!.whole) <= HIGHEST_GRADE
-  return (
-    odd.length === figures.length ||
-    (odd.some(({ text }) => /\d[-+]$/.test(text)) && figures.every(isGrade))
-  )
+  const isError = (amount: PrintedAmount | null) => !!amount?.hasOddMinus && !Number(amount.whole)
+  const areErrors = odd.length > 1 || odd[0]!.row.amounts.filter(isError).length > 1
+  if (areErrors && odd.every(({ row, column }) => column > 0 && !row.cells[0])) return true
+  const isGrade = ({ amount }: Figure) => Number(amount.whole) <= HIGHEST_GRADE
+  const areGrades = odd.some(({ text }) => /\d[-+]$/.test(text)) && figures.every(isGrade)
+  return figures.every(isWhole) && (odd.length === figures.length || areGrades)
 }
 
-/** `sign`: what stands before the decimals of the table's amounts. */
-export function hasCodes(heads: string[], cells: Cell[], sign?: DecimalSign): boolean {
-  const figures = cells.filter(({ amount }) => amount && !amount.unit)
-  const [head = ''] = heads
+/**
+ * Whether the numbers of a column only tell things from each other: by its head, or because some of them show it.
+ * `sign`: what stands before the decimals of the table's amounts.
+ */
+export function hasCodes([head = '']: string[], cells: Cell[], sign?: DecimalSign): boolean {
+  const figures = cells.filter((cell): cell is Figure => !!cell.amount && !cell.amount.unit)
   if (!figures.length) return false
   if (IN_PARTS.test(head) || areTimes(figures, head, sign) || areMarked(figures)) return true
+  const texts = cells.map(({ text }) => text)
   // Amounts may share their column with a date or a page's number.
-  if (figures.some(({ amount }) => amount!.isGrouped && !amount!.isAmbiguous)) return false
-  const texts = cells.map(({ text }) => text)
-  return texts.some(text => CODE.test(text)) || isOutline(texts)
-}
-
-/** Whether the numbers of a column name something: by its head, or because some of them show it. */
-export function hasIdentifiers([head = '']: string[], cells: Cell[]): boolean {
-  const figures = cells.filter(({ amount }) => amount && !amount.unit)
-  if (!figures.length) return false
-  if (figures.some(({ amount }) => !amount!.decimals && isIdentifier(amount!.digits, head)))
-    return true
+  const areAmounts = figures.some(({ amount }) => amount.isGrouped && !amount.isAmbiguous)
+  if (!areAmounts && (texts.some(text => CODE.test(text)) || isOutline(texts))) return true
+  const isNamed = ({ amount }: Figure) => !amount.decimals && isIdentifier(amount.digits, head)
   // Amounts differ in how many digits they have, and phones don't.
-  const isPhone = ({ text }: Cell) => /^\d{3}\s\d{3}\s\d{3}$/.test(text)
-  if (!head && cells.length > 1 && cells.every(isPhone)) return true
-  // "No. 1.3" is a part of the first, and "2026.118" an invoice.
-  if (isNameOfNumbers(head) && figures.some(({ text }) => /^\d+\.\d+$/.test(text))) return true
-  const texts = cells.map(({ text }) => text)
-  if (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text)))
-    return true
+  const isPhone = (text: string) => /^\d{3}\s\d{3}\s\d{3}$/.test(text)
   const mixed = cells.filter(({ amount, text }) => !amount && MIXED.test(text)).length
-  return figures.every(({ amount }) => isWhole(amount!)) && 3 * mixed >= figures.length
+  return (
+    figures.some(isNamed) ||
+    (!head && cells.length > 1 && texts.every(isPhone)) ||
+    // "No. 1.3" is a part of the first, and "2026.118" an invoice.
+    (isNameOfNumbers(head) && figures.some(({ text }) => /^\d+\.\d+$/.test(text))) ||
+    (texts.some(looksLikeIdentifier) && figures.every(({ text }) => /^\+?[\d ]+$/.test(text))) ||
+    (figures.every(isWhole) && 3 * mixed >= figures.length)
+  )
 }

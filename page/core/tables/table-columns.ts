@@ -1,5 +1,5 @@
 // Which cells stand in one column: below one head, over totals and blanks, and on through the pages.
-import { hasIdentifiers } from './codes'
+import { hasCodes } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
 import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
@@ -130,7 +130,7 @@ function readTable(rows: Row[]): TableColumns {
   }
   for (const column of columns) {
     // "561.02" may be a code.
-    if (hasIdentifiers(column.heads, column.cells)) continue
+    if (hasCodes(column.heads, column.cells)) continue
     const figures = figuresIn(column)
     const own = signOfWhole(figures)
     if (own) signs[own]++
