@@ -142,44 +142,36 @@ function readTable(rows: Row[]): TableColumns {
   return { columns, signs, width }
 }
 
-/** Whether a page may begin with more rows of the last table: its figures stand in the same columns. */
-const goesOn = (next: TableColumns, last: TableColumns): boolean =>
-  next.columns.every(({ hasFigures }, i) => {
-    const own = last.columns[i]
-    return !hasFigures || !!(own?.hasFigures || own?.heads.length)
+/** Whether a table has more rows of another one: its figures stand in the same columns, below the same heads. */
+function goesOn(next: TableColumns, last: TableColumns): boolean {
+  const areSame = next.columns.every(({ hasFigures, heads: [head] }, i) => {
+    const above = last.columns[i]
+    return !hasFigures || (head ? head === above?.heads[0] : above?.hasFigures || above?.heads[0])
   })
+  const [sign, lastSign] = [mostOf(next.signs), mostOf(last.signs)]
+  return areSame && (!sign || !lastSign || sign === lastSign)
+}
 
 /** The columns of all tables on a document's pages. */
 export function columnsOf(pages: Table[][]): TableColumns[] {
   const all: TableColumns[] = []
-  /** By their heads. */
-  const known = new Map<string, TableColumns>()
-  let previous: TableColumns | undefined
-  const tables = pages.flatMap((own, page) => {
-    let at = 0
-    return own.map((rows, i) => ({
-      next: readTable(rows.map(cells => rowOf(cells, page, at++))),
-      isFirst: !i
-    }))
-  })
-  for (const { next, isFirst } of tables) {
-    const heads = next.columns.map(({ hasFigures, heads }) => (hasFigures && heads[0]) || '')
-    const key = heads.some(Boolean) ? heads.join('\n') : ''
-    const last = key ? known.get(key) : isFirst ? previous : undefined
-    const [before, now] = [last, next].map(table => table && mostOf(table.signs))
-    const isOne = last && (key || goesOn(next, last)) && (!before || !now || before === now)
-    previous = isOne ? last : next
-    if (!isOne) {
-      all.push(next)
-      if (key) known.set(key, next)
-      continue
-    }
-    for (const sign of ['.', ','] as const) last.signs[sign] += next.signs[sign]
-    last.width = Math.max(last.width, next.width)
-    for (const [i, { cells }] of next.columns.entries()) {
-      const column = last.columns[i]
-      if (column) for (const cell of cells) column.cells.push(cell)
-      else last.columns.push(next.columns[i]!)
+  for (const [page, tables] of pages.entries()) {
+    let row = 0
+    for (const [i, rows] of tables.entries()) {
+      const next = readTable(rows.map(cells => rowOf(cells, page, row++)))
+      const hasHeads = next.columns.some(({ hasFigures, heads }) => hasFigures && heads.length)
+      // Without heads, a page may begin with more rows of the last table.
+      const last = (hasHeads ? all : i ? [] : all.slice(-1)).findLast(table => goesOn(next, table))
+      if (!last) {
+        all.push(next)
+        continue
+      }
+      for (const sign of ['.', ','] as const) last.signs[sign] += next.signs[sign]
+      last.width = Math.max(last.width, next.width)
+      for (const [i, column] of next.columns.entries()) {
+        if (last.columns[i]) for (const cell of column.cells) last.columns[i].cells.push(cell)
+        else last.columns.push(column)
+      }
     }
   }
   return all
