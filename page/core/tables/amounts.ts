@@ -1,7 +1,7 @@
 // Reads printed amounts as numbers, a column at a time: it is all numbers or all text, for the sum of half a column
 // is wrong without a sign. And a wrong number is worse than a text.
 import { hasCodes } from './codes'
-import { hasThreeDecimals, signAround, signOf } from './column-signs'
+import { hasThreeDecimals, signOf } from './column-signs'
 import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
 import { isBalance } from './heads'
@@ -154,15 +154,9 @@ const DATE_OR_SECTION = /^\d{1,2}([./ -])\d{1,2}\1(?:\d\d){1,2}$|^\d+(?:\.\d{1,2
 const MEASURED = /^[\d.,]+(?: [\p{L}+–-]| ?(?:\p{L}{2,4}|[‰¼½¾]))\.?[²³]?$|^\d+:[0-5]\d[.,]\d/u
 const IN_MILLIONS = /^[\d.,]+ ?(?:Mio|Mrd|Tsd|mln|mld|bn|million|billion|thousand)\.?(?!\p{L})/iu
 
-/** "15 232.69" are a count and its price where the row's total reads "3,490.35". */
-const areTwo = ({ text, row }: Figure) =>
-  /\d \d{3}/.test(plain(text)) && row.cells.some(other => /\d([.,])\d{3}(?!\1)[.,]\d/.test(other))
-
-/** "14,613 124 €" and "235 -553" are two cells: beside them, "34 433 €" are two as well. */
-const havePartedCells = ({ columns }: TableColumns) =>
-  columns.some(({ cells }) =>
-    cells.some(({ text }) => /\d[.,]\d{3} \d|^\d+ -\d+$/.test(plain(text)))
-  )
+const WITH_BLANK = /\d \d{3}/
+/** Beside "3,490.35", "14,613 124 €" and "235 -553", a blank parts two cells and no thousands. */
+const PARTED = /\d([.,])\d{3}(?!\1)(?:[.,]\d| \d)|^\d+ -\d+$/
 
 /** "71,669." beside "40" was one amount on a scan. */
 const isTorn = ({ row: { cells }, column }: Figure) =>
@@ -195,7 +189,7 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   const sign = signOf(column, table, told)
   const values = figures.map(({ amount }) => amountOf(amount, sign))
   if (figures.some(({ amount }, i) => amount.isAmbiguous && !values[i])) return []
-  const isCoded = hasCodes(heads, cells, signAround(column, table, told) ?? sign)
+  const isCoded = hasCodes(heads, cells, sign)
   // In a list of names and values, each row is something else.
   const isNamed = ({ row, column }: Cell) => column > 0 && /\p{L}/u.test(row.cells[0]!)
   const isList = !heads.length && table.width === 2 && figures.every(isNamed)
@@ -205,9 +199,10 @@ function readColumn(column: Column, table: TableColumns, told: Notation): [Cell,
   const others = cells.slice(0, -1).filter(cell => !cell.amount && isInside(cell))
   const isLost = (cell: Figure, i: number) => !values[i] && isInside(cell)
   if (figures.some(isLost) || hasLostSign(figures.filter(isInside))) return []
-  if (others.some(({ text }) => isBroken(text)) || figures.some(areTwo) || figures.some(isTorn))
-    return []
-  if (figures.some(({ text }) => /\d \d{3}/.test(plain(text))) && havePartedCells(table)) return []
+  if (others.some(({ text }) => isBroken(text)) || figures.some(isTorn)) return []
+  const isIn = (cells: Cell[], pattern: RegExp) =>
+    cells.some(({ text }) => pattern.test(plain(text)))
+  if (isIn(figures, WITH_BLANK) && table.columns.some(({ cells }) => isIn(cells, PARTED))) return []
   const isText = isCoded || others.some(({ text }) => MEASURED.test(text))
   return figures.flatMap((cell, i): [Cell, Amount][] => {
     const value = values[i]

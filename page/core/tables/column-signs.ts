@@ -7,7 +7,6 @@ import {
   type Column,
   type Figure,
   figuresIn,
-  isPlain,
   MAJORITY,
   type TableColumns,
   tellingFigures
@@ -31,14 +30,7 @@ function areWhole({ heads }: Column, figures: Figure[]): boolean {
   if (figures.every(({ amount }) => amount.unit && amount.unit !== '%'))
     return !heads.some(isForEach)
   // Figures with three decimals have them all.
-  return heads.some(isCounted) || figures.filter(isPlain).length > 1
-}
-
-/** What stands before the decimals around a column: where it has a comma, "2.10" may be a room or a time. */
-export function signAround(column: Column, { signs }: TableColumns, told: Notation) {
-  const own = signsIn(tellingFigures(figuresIn(column)))
-  const others = { '.': signs['.'] - own['.'], ',': signs[','] - own[','] }
-  return mostOf(others) ?? told.sure ?? told.language
+  return heads.some(isCounted)
 }
 
 /**
