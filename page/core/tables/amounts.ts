@@ -166,13 +166,13 @@ const isTorn = ({ row: { cells }, column }: Figure) =>
 
 const LEAST_USUAL = 4
 
-/** Among amounts with two decimals, "266855" and "2.66855" have lost a sign. */
+/** Among amounts with two decimals, "266855" and "2.66855" have lost a sign on a scan. */
 function hasLostSign(figures: Figure[]): boolean {
   const usual = figures.filter(({ amount }) => amount.decimals.length === 2)
   if (usual.length < Math.max(LEAST_USUAL, 0.8 * figures.length)) return false
   const areGrouped = usual.some(({ amount }) => amount.isGrouped)
   return figures.some(({ amount: { decimals, isGrouped, whole } }) =>
-    decimals ? decimals.length > 3 : areGrouped && !isGrouped && whole.length > 4
+    decimals ? decimals.length === 5 : areGrouped && !isGrouped && whole.length > 4
   )
 }
 
