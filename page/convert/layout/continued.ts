@@ -23,14 +23,14 @@ const isRow = ({ tabs, lines }: TextBlock) => tabs.length > (lines.length > 1 ? 
  * between the two parts follow the whole paragraph.
  */
 export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
-  const found: PageBlock[][] = []
+  const joined: PageBlock[][] = []
   /** The last paragraph so far, and where it is. */
   let open: { list: PageBlock[]; at: number; block: TextBlock } | undefined
   let column = ''
   let around: TextBlock[] = []
   for (const [i, blocks] of pages.entries()) {
     const list: PageBlock[] = []
-    found.push(list)
+    joined.push(list)
     for (const block of blocks) {
       const place = `${i} ${block.cols?.band} ${block.cols?.col}`
       const isFirst = isBody(block) && place !== column
@@ -60,7 +60,7 @@ export function withWholeSentences(pages: PageBlock[][]): PageBlock[][] {
       if (!isBeside) open = isRunning(block) ? { list, at: list.length - 1, block } : undefined
     }
   }
-  return found
+  return joined
 }
 
 /** `before` and `around` are the texts of the two columns. */

@@ -30,7 +30,7 @@ class Compounds extends Set<string> {
  */
 export class EarlyModels {
   private waiting: (() => PageSource)[] = []
-  private readonly found = new Map<number, Early>()
+  private readonly models = new Map<number, Early>()
   private body = 0
 
   constructor(private readonly takesOwn: boolean) {}
@@ -51,12 +51,12 @@ export class EarlyModels {
     for (const word of divided) word.compounds = compounds
     this.body ||= body
     const model = pageModel(source, this.body)
-    this.found.set(i, { phrases, compounds, model })
+    this.models.set(i, { phrases, compounds, model })
     return model
   }
 
   readonly modelOf = (source: PageSource, body: number): PageModel => {
-    const early = this.found.get(source.i)
+    const early = this.models.get(source.i)
     const compounds = dividedWords(source.phrases)[0]?.compounds
     const holds =
       early &&

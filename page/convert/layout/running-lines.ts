@@ -62,11 +62,11 @@ export function richModel(sources: PageSource[], ownMargins = false): RichModel 
   noteCompounds(sources)
   const running = runningLines(sources, ownMargins)
   const pages = sources.map((source): RichPage => {
-    const own = running.get(source)!
-    const taken = new Set(own.flatMap(({ line }) => line.phrases))
+    const margins = running.get(source)!
+    const taken = new Set(margins.flatMap(({ line }) => line.phrases))
     const phrases = source.phrases.filter(phrase => !taken.has(phrase))
     const { modelOf = pageModel } = source
-    return { ...modelOf({ ...source, phrases }, body), ...marginsOf(source, own) }
+    return { ...modelOf({ ...source, phrases }, body), ...marginsOf(source, margins) }
   })
   return { body, pages: ownMargins ? pages : withSharedMargins(pages) }
 }
@@ -89,20 +89,22 @@ interface Running extends Candidate {
 function runningLines(sources: PageSource[], keepsOrder: boolean): Map<PageSource, Running[]> {
   const candidates = new Map(sources.map(source => [source, candidatesOf(source)]))
   const byForm = groupBy([...candidates.values()].flat(), ({ form }) => form)
-  const alikeIn = (one: Candidate, source: PageSource) =>
-    candidates.get(source)!.find(other => other.form === one.form && isAlike(one, other))
+  const alikeIn = (candidate: Candidate, source: PageSource) =>
+    candidates
+      .get(source)!
+      .find(other => other.form === candidate.form && isAlike(candidate, other))
   /** Forms are numbered, too, one more on each page. */
-  const isNumbered = (one: Candidate, next: Candidate) => {
+  const isNumbered = (candidate: Candidate, next: Candidate) => {
     const others = next.line.text.split(BETWEEN)
-    return one.line.text
+    return candidate.line.text
       .split(BETWEEN)
-      .some((text, k) => text !== others[k] && !isPageNumber(text, one.source.i))
+      .some((text, k) => text !== others[k] && !isPageNumber(text, candidate.source.i))
   }
   const forms = filledInAlike(sources)
   /** What all pages that are filled in alike say in their margins. */
   const printed = new Map<PageSource[], Candidate[]>()
-  const isPrinted = (one: Candidate) => {
-    const pages = forms.get(one.source)!
+  const isPrinted = (candidate: Candidate) => {
+    const pages = forms.get(candidate.source)!
     if (pages.length < 2) return true
     if (!printed.has(pages))
       printed.set(
@@ -115,21 +117,24 @@ function runningLines(sources: PageSource[], keepsOrder: boolean): Map<PageSourc
               !isNumbered(first, alikeIn(first, pages[1]!)!)
           )
       )
-    return printed.get(pages)!.some(first => first.form === one.form && isAlike(first, one))
+    return printed
+      .get(pages)!
+      .some(first => first.form === candidate.form && isAlike(first, candidate))
   }
-  const matesOf = (one: Candidate) => {
-    const mates = alikeAround(one, byForm.get(one.form)!)
-    const { text } = one.line
+  const matesOf = (candidate: Candidate) => {
+    const mates = alikeAround(candidate, byForm.get(candidate.form)!)
+    const { text } = candidate.line
     // Some of such pages may lack their number.
-    const isCount = isPageNumber(text, one.source.i) && mates.some(({ line }) => line.text !== text)
-    return isCount || isPrinted(one) ? mates : []
+    const isCount =
+      isPageNumber(text, candidate.source.i) && mates.some(({ line }) => line.text !== text)
+    return isCount || isPrinted(candidate) ? mates : []
   }
   return new Map(
     sources.map(source => {
       const lines = candidates.get(source)!
       const running = SIDES.flatMap(side =>
         runningOf(
-          lines.filter(one => one.side === side),
+          lines.filter(line => line.side === side),
           matesOf,
           keepsOrder
         )
@@ -140,40 +145,44 @@ function runningLines(sources: PageSource[], keepsOrder: boolean): Map<PageSourc
 }
 
 /** The lines of other pages that show one to be a header's or a footer's; none where it is the page's own. */
-function alikeAround(one: Candidate, same: Candidate[]): Candidate[] {
-  const at = same.indexOf(one)
-  const isBeside = (other: Candidate) => other.source !== one.source && isAtSamePlace(one, other)
+function alikeAround(candidate: Candidate, same: Candidate[]): Candidate[] {
+  const at = same.indexOf(candidate)
+  const isBeside = (other: Candidate) =>
+    other.source !== candidate.source && isAtSamePlace(candidate, other)
   // A balance may be the same again after others.
   const nearest = [same.slice(0, at).findLast(isBeside), same.slice(at).find(isBeside)]
-  if (!nearest.some(other => other && isAlike(one, other))) return []
+  if (!nearest.some(other => other && isAlike(candidate, other))) return []
   const alike = same
     .slice(Math.max(0, at - MOST_COMPARED), at + MOST_COMPARED)
-    .filter(other => other.source !== one.source && isAlike(one, other))
-  const isNear = ({ source }: Candidate) => Math.abs(source.i - one.source.i) <= NEAR
+    .filter(other => other.source !== candidate.source && isAlike(candidate, other))
+  const isNear = ({ source }: Candidate) => Math.abs(source.i - candidate.source.i) <= NEAR
   return alike.length >= LEAST_PAGES - 1 || alike.some(isNear) ? alike : []
 }
 
 /** The lines that other pages have, too, from the edge of the page inwards. */
 function runningOf(
   lines: Candidate[],
-  matesOf: (one: Candidate) => Candidate[],
+  matesOf: (candidate: Candidate) => Candidate[],
   keepsOrder: boolean
 ): Running[] {
-  const found: Running[] = []
-  for (const one of lines.sort((a, b) => a.place - b.place)) {
-    const last = found.at(-1)
+  const running: Running[] = []
+  for (const candidate of lines.sort((a, b) => a.place - b.place)) {
+    const last = running.at(-1)
     const isNear =
-      isInBand(one, BAND) || (last && one.place - last.place < LINE_GAP * one.line.size)
-    if (!isNear && !one.isApart) break
-    const mates = matesOf(one)
+      isInBand(candidate, BAND) ||
+      (last && candidate.place - last.place < LINE_GAP * candidate.line.size)
+    if (!isNear && !candidate.isApart) break
+    const mates = matesOf(candidate)
     if (!mates.length && keepsOrder) break
     const counts = (numeral: Numeral, k: number) =>
-      mates.some(({ source, numerals }) => stepOf(numeral, numerals[k]) === source.i - one.source.i)
-    const counter = one.numerals.find(counts)
-    if (mates.length && (isNear || (counter && isApartFromWords(one))))
-      found.push({ ...one, counter })
+      mates.some(
+        ({ source, numerals }) => stepOf(numeral, numerals[k]) === source.i - candidate.source.i
+      )
+    const counter = candidate.numerals.find(counts)
+    if (mates.length && (isNear || (counter && isApartFromWords(candidate))))
+      running.push({ ...candidate, counter })
   }
-  return found
+  return running
 }
 
 /** A number in the words of a line at the top counts the page's text, such as questions or exhibits. */
@@ -214,7 +223,7 @@ function candidatesOf(source: PageSource): Candidate[] {
 /** Whether the text keeps further from a line than its own lines from each other. */
 function hasRoom(line: TextLine, phrases: Phrase[]): boolean {
   const isFar = ({ base }: Phrase) => Math.abs(base - line.base) > (1 + LEAST_ROOM) * line.size
-  return phrases.every(one => isFar(one) || line.phrases.includes(one))
+  return phrases.every(phrase => isFar(phrase) || line.phrases.includes(phrase))
 }
 
 /** Whether the columns beside a line go on into the page's text. A heading over them crosses no rule. */
@@ -262,7 +271,7 @@ function marginsOf(
     running
       .filter(({ side }) => side === wanted)
       .sort((a, b) => a.line.base - b.line.base)
-      .map(one => runningLine(one, setting, number))
+      .map(line => runningLine(line, setting, number))
   return {
     header: linesAt('header'),
     footer: linesAt('footer'),

@@ -20,7 +20,7 @@ function ownWords({ block, number }: RunningLine): TextBlock {
   let at = 0
   const runs = block.runs.map(run => {
     const [from, to] = number
-      ? [number.from - at, number.to - at].map(one => Math.max(0, one))
+      ? [number.from - at, number.to - at].map(place => Math.max(0, place))
       : [0, 0]
     at += run.text.length
     return { ...run, text: run.text.slice(0, from) + run.text.slice(to) }
@@ -45,13 +45,13 @@ export function withSharedMargins(pages: RichPage[]): RichPage[] {
   const pagesWith = new Map(
     Array.from(
       groupBy(lines, ({ pattern }) => pattern),
-      ([pattern, found]) => [pattern, new Set(found.map(({ page }) => page))]
+      ([pattern, alike]) => [pattern, new Set(alike.map(({ page }) => page))]
     )
   )
   const isShared = (line: RunningLine, { i }: RichPage) => {
     const isBeside = (other: RichPage) => other.i % 2 === i % 2
-    const own = [...pagesWith.get(patternOf(line))!].filter(isBeside)
-    return own.length >= MOST_PAGES * pages.filter(isBeside).length
+    const having = [...pagesWith.get(patternOf(line))!].filter(isBeside)
+    return having.length >= MOST_PAGES * pages.filter(isBeside).length
   }
   let said: string | undefined
   const isNew = (line: RunningLine, { i }: RichPage) => {

@@ -52,15 +52,15 @@ const LEAST_TOTAL = 10_000
 
 /** Where the last total stands that leaves out the amounts in brackets above it: an offer has the prices of options so. */
 function totalWithoutBrackets(cells: Cell[]): number {
-  let [found, sum, count] = [-1, 0, 0]
+  let [last, sum, count] = [-1, 0, 0]
   for (const [i, cell] of cells.entries()) {
     if (!isFigure(cell) || cell.text.startsWith('(')) continue
-    const own = centsOf(cell.amount)
-    if (count > 1 && own >= LEAST_TOTAL && own === sum) found = i
-    sum += own
+    const cents = centsOf(cell.amount)
+    if (count > 1 && cents >= LEAST_TOTAL && cents === sum) last = i
+    sum += cents
     count++
   }
-  return found
+  return last
 }
 
 const WITHOUT_WHOLE = /^\D*[-–][.,]\d\d(?!\d)/

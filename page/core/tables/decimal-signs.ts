@@ -24,14 +24,14 @@ const UNIT =
   /^ (?:[kmµ]?g|[kcmµn]?m[²³]?|[mcdh]?l|ha|lbs?|oz|°[CF]|[kMG]?Wh?|[kMG]Hz|[kMGT]B|k?Pa|h?Pa|bar)(?![\p{L}\d'’])/u
 
 /** Whether a figure has decimals, and is no section, version or time. "1.200" never gets here. */
-function hasDecimals({ whole, decimals }: Figure, found: string, line: string, end: number) {
-  if (!decimals || MAY_BE_TIME.test(found)) return false
+function hasDecimals({ whole, decimals }: Figure, text: string, line: string, end: number) {
+  if (!decimals || MAY_BE_TIME.test(text)) return false
   // On a scan, "57,8109" has lost a sign.
   if (whole.length > 1 && decimals.length > 3) return false
   if (whole === '0' || decimals.length > 1) return true
   if (UNIT.test(line.slice(end, end + 8))) return true
   // 2.5 may be a section, and so may 20.5 be in the middle of a text.
-  return line === found && (found.includes(',') || whole.length > 1)
+  return line === text && (text.includes(',') || whole.length > 1)
 }
 
 /** Whether an amount can be read in one way alone, and is no time. */
@@ -51,11 +51,11 @@ function countSigns(texts: Iterable<string>): { sure: SignCount; likely: SignCou
       const sign = readFigure((behind ?? before!).replace(/\D+$/, ''))?.sign
       if (sign) sure[sign]++
     }
-    for (const { 0: found, index } of line.matchAll(ALONE)) {
-      const figure = readFigure(found)
+    for (const { 0: printed, index } of line.matchAll(ALONE)) {
+      const figure = readFigure(printed)
       if (!figure?.sign) continue
       if (figure.isGrouped) sure[figure.sign]++
-      else if (hasDecimals(figure, found, line, index + found.length)) likely[figure.sign]++
+      else if (hasDecimals(figure, printed, line, index + printed.length)) likely[figure.sign]++
     }
   }
   return { sure, likely }

@@ -22,16 +22,16 @@ const MAJORITY = 4
 
 /** How many words of each group there are, and how many in all. */
 function countWords(texts: Iterable<string>) {
-  const found = { '.': 0, ',': 0, Spanish: 0, 'not English': 0, all: 0 }
+  const counts = { '.': 0, ',': 0, Spanish: 0, 'not English': 0, all: 0 }
   for (const text of texts) {
     for (const [word] of text.toLowerCase().matchAll(/\p{L}+/gu)) {
-      found.all++
+      counts.all++
       const group = groupOf(word)
-      if (group) found[group]++
+      if (group) counts[group]++
     }
-    if (found.all > MOST) break
+    if (counts.all > MOST) break
   }
-  return found
+  return counts
 }
 
 /** By a language tag, such as "de-CH". */
@@ -58,11 +58,11 @@ export interface Spoken {
 /** `tag` is the language that the document states. */
 export function signOfLanguage(texts: Iterable<string>, tag = ''): Spoken {
   const stated = signOfTag(tag.trim().replaceAll('_', '-'))
-  const found = countWords(texts)
-  if (!found.all) return { language: stated }
-  const others = found[','] + found.Spanish + found['not English']
-  const isForeign = found[','] > Math.max(found.Spanish, MAJORITY * found['.'])
-  const spoken = found['.'] > MAJORITY * others ? '.' : isForeign ? ',' : undefined
+  const counts = countWords(texts)
+  if (!counts.all) return { language: stated }
+  const others = counts[','] + counts.Spanish + counts['not English']
+  const isForeign = counts[','] > Math.max(counts.Spanish, MAJORITY * counts['.'])
+  const spoken = counts['.'] > MAJORITY * others ? '.' : isForeign ? ',' : undefined
   if (/^en/i.test(tag)) return { language: spoken, mayBeEnglish: !others }
   // Where a Swiss or a Mexican text is, its country counts.
   if (!spoken || !stated || spoken === stated) return { language: spoken ?? stated }

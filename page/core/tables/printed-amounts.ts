@@ -106,12 +106,12 @@ export function readPrinted(text: string): PrintedAmount | null {
     const format = (digits: string) => amount!.format(digits).split(';').map(shown).join(';')
     return amount && { ...amount, format }
   }
-  const [, outer, inside, unit] = IN_BRACKETS.exec(cell) ?? []
+  const [, front, inside, back] = IN_BRACKETS.exec(cell) ?? []
   if (inside) {
     const amount = readPrinted(inside)
-    const units = [outer, unit, amount?.unit].filter(Boolean)
+    const units = [front, back, amount?.unit].filter(Boolean)
     if (!amount || amount.isNegative || units.length > 1) return null
-    const shown = (digits: string) => literal(outer) + digits + literal(unit)
+    const shown = (digits: string) => literal(front) + digits + literal(back)
     const format = (digits: string) =>
       `${shown(amount.format(digits))};${shown(`(${amount.format(digits)})`)}`
     return { ...amount, isNegative: true, hasOddMinus: true, unit: units[0]?.trim(), format }
@@ -120,17 +120,17 @@ export function readPrinted(text: string): PrintedAmount | null {
   const figure = digits && readFigure(digits)
   const [sign, ...others] = [first, second, third?.trim(), last].filter(Boolean)
   if (!figure || others.length || (before && behind)) return null
-  const own = (before ?? behind?.replace(/[()]/g, ''))?.trim()
-  const marks = sign ? undefined : MARKS.find(pair => pair.includes(own ?? '-'))
+  const unit = (before ?? behind?.replace(/[()]/g, ''))?.trim()
+  const marks = sign ? undefined : MARKS.find(pair => pair.includes(unit ?? '-'))
   return {
     ...figure,
     digits,
     hasOddMinus: !!(third ?? last),
-    isNegative: sign === '-' || (!!marks && own === marks[1]),
-    unit: own,
+    isNegative: sign === '-' || (!!marks && unit === marks[1]),
+    unit,
     format(digits) {
       if (marks)
-        return marks.map(mark => digits + literal(mark && behind!.replace(own!, mark))).join(';')
+        return marks.map(mark => digits + literal(mark && behind!.replace(unit!, mark))).join(';')
       const shown = literal(before) + digits + literal(behind)
       return sign === '+' ? `+${shown};-${shown}` : shown
     }

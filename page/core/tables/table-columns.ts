@@ -101,7 +101,7 @@ export const isPlain = ({ amount: { isGrouped, decimals, whole } }: Figure): boo
 /** Beside 850, "1.200" is a thousand for certain: nobody prints that 0 and no decimals there. */
 function signOfWhole(figures: Figure[]): DecimalSign | undefined {
   const round = figures.find(({ amount }) => amount.isAmbiguous && amount.digits.endsWith('0'))
-  const isBeside = figures.some(one => isPlain(one) && one.amount.whole.length === 3)
+  const isBeside = figures.some(figure => isPlain(figure) && figure.amount.whole.length === 3)
   if (!round || !isBeside) return undefined
   return OTHER[round.amount.digits.includes('.') ? '.' : ',']
 }
@@ -132,8 +132,8 @@ function readTable(rows: Row[]): TableColumns {
     // "561.02" may be a code.
     if (hasCodes(column.heads, column.cells)) continue
     const figures = figuresIn(column)
-    const own = signOfWhole(figures)
-    if (own) signs[own]++
+    const sign = signOfWhole(figures)
+    if (sign) signs[sign]++
     for (const { amount } of tellingFigures(figures)) signs[amount.sign!]++
   }
   const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))

@@ -53,7 +53,7 @@ function firstSheet(bytes: Uint8Array, workbook: XmlElement | null): XmlElement 
 
 /** The format code of each cell style, without its literal text, colours and conditions. */
 function formatCodes(styles: XmlElement | null): string[] {
-  const own = new Map(
+  const numberFormats = new Map(
     childrenNamed(childNamed(styles, 'numFmts'), 'numFmt').map(({ attributes }) => [
       attributes.get('numFmtId'),
       attributes.get('formatCode')
@@ -61,7 +61,7 @@ function formatCodes(styles: XmlElement | null): string[] {
   )
   return childrenNamed(childNamed(styles, 'cellXfs'), 'xf').map(({ attributes }) => {
     const id = attributes.get('numFmtId') ?? '0'
-    const code = own.get(id) ?? BUILT_IN.get(id) ?? ''
+    const code = numberFormats.get(id) ?? BUILT_IN.get(id) ?? ''
     // Elapsed hours are no time of day.
     return /\[h+\]/i.test(code) ? '' : code.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]/g, '')
   })

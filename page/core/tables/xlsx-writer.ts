@@ -15,12 +15,12 @@ const HEADER_STYLE = 1
 
 /** A style for each number format, behind the plain one and that of headers. */
 function stylesXml(formats: string[]): string {
-  const own = formats.map(
+  const numberFormats = formats.map(
     (format, i) => `<numFmt numFmtId="${FIRST_FORMAT + i}" formatCode="${escapeXml(format)}"/>`
   )
   const cells = formats.map((_, i) => `<xf numFmtId="${FIRST_FORMAT + i}" applyNumberFormat="1"/>`)
   return `<styleSheet xmlns="${MAIN}">
-${own.length ? `<numFmts count="${own.length}">${own.join('')}</numFmts>` : ''}
+${numberFormats.length ? `<numFmts count="${numberFormats.length}">${numberFormats.join('')}</numFmts>` : ''}
 <fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts>
 <fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>
 <borders count="1"><border/></borders>
