@@ -177,8 +177,7 @@ function hasLostSign(figures: Figure[]): boolean {
 }
 
 const isBroken = (text: string) =>
-  IN_MILLIONS.test(text) ||
-  (BROKEN.test(text) && !DATE_OR_SECTION.test(text) && !looksLikeIdentifier(text))
+  IN_MILLIONS.test(text) || (BROKEN.test(text) && !DATE_OR_SECTION.test(text))
 
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {

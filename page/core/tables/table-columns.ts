@@ -1,4 +1,5 @@
 // Which cells stand in one column: below one head, over totals and blanks, and on through the pages.
+import { FIGURE } from '../../../common/layout/row-signs'
 import { hasCodes } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
@@ -51,8 +52,9 @@ const MOST_HEADS = 3
 
 /** Heads may be years. */
 const YEAR = /^(?:19|20)\d\d$/
-/** "Umsatz 2026" is a head, "24 pcs" is none. */
-const isWord = (text = '') => /^[^\p{L}\d]*\p{L}/u.test(text)
+/** "Umsatz 2026", "2. Hj." and "30 days" are heads, "24 pcs" and "1,2 Mio. €" are none. */
+const isName = (text: string) =>
+  /\p{L}/u.test(text) && !FIGURE.test(text) && !/^\d+[.,]\d/.test(text)
 
 function rowOf(cells: string[], page: number, row: number): Row {
   const texts = cells.map(cell => cell.trim())
@@ -116,15 +118,9 @@ function readTable(rows: Row[]): TableColumns {
     for (const [i, text] of row.cells.entries()) {
       const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
       const amount = row.amounts[i]!
-      if (!hasFigures && !column.hasFigures && isWord(text))
-        column.heads = [text, ...column.heads.slice(0, MOST_HEADS - 1)]
-      // "1st half", "2. Quartal" and "30 days" are heads as well, and no numbers of something.
-      const isOrdinal =
-        !hasFigures &&
-        !width &&
-        row.filled > 1 &&
-        /^\d(?:\p{L}{2}|\d*(?:[-–]\d+)? ?\p{L}{3}|\. ?\p{L})/u.test(text)
-      if (text && !isOrdinal) column.cells.push({ text, amount, row, column: i })
+      const isHead = !hasFigures && !column.hasFigures && isName(text)
+      if (isHead) column.heads = [text, ...column.heads.slice(0, MOST_HEADS - 1)]
+      else if (text) column.cells.push({ text, amount, row, column: i })
       if (amount && hasFigures) column.hasFigures = true
     }
   }
