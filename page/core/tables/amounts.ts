@@ -84,7 +84,6 @@ const without = (cells: Cell[], isNone: (cell: Figure, i: number) => boolean): C
 
 /** "(7)" and "(1.2)" may number something, or be a loss. */
 const NUMBERING = /^\(\d\d?(?:[.,]\d\d?)?\)$/
-const INDEX = /^(?:\(\d\d?(?:,\d)?\))?$/
 const EQUATION = /\S ?[=≠≈≤≥]/
 
 /** What stands in brackets is a loss, unless it numbers something, or the total leaves it out. */
@@ -94,19 +93,20 @@ function withLosses(cells: Cell[], { width }: TableColumns): Cell[] {
   const total = totalWithoutBrackets(cells)
   const haveDecimals = cells.some(({ amount }) => amount?.decimals && !amount.unit)
   const isProse = 2 * cells.filter(isFigure).length < cells.length
-  return without(cells, ({ text, row, column }, i) => {
+  return without(cells, ({ text, amount, row, column }, i) => {
     if (!text.startsWith('(')) return false
+    if (i > first && i < total) return true
     const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
-    // With no figure around it, "(2)" is a number.
     const isAlone =
       row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    // "(1)" and "(2)", or "(1,1)" and "(1,2)", name the columns of a matrix.
-    const isIndex = (i < first || !!row.cells[0]) && row.cells.every(cell => INDEX.test(cell))
     const isFirst = !column && (width > 1 || isProse)
-    const isCounted = isFirst || isAlone || row.cells.some(cell => EQUATION.test(cell))
+    const isOfEquation = row.cells.some(cell => EQUATION.test(cell))
+    // "(1)" and "(2)", or "(1,1)" and "(1,2)", name the columns of a matrix.
+    const isIndex =
+      (i < first || !!row.cells[0]) && row.cells.every(cell => !cell || NUMBERING.test(cell))
     // Above or below amounts with decimals, "(2)" is a number as well.
-    const isWhole = haveDecimals && /^\(\d\d?\)$/.test(text)
-    return isIndex || isWhole || (isCounted && NUMBERING.test(text)) || (i > first && i < total)
+    const isOther = haveDecimals && !amount.decimals
+    return NUMBERING.test(text) && (isAlone || isFirst || isOfEquation || isIndex || isOther)
   })
 }
 

@@ -2,7 +2,7 @@
 import { WITH_THREE_DECIMALS } from '../../../common/currencies'
 import { mostOf, type Notation, type SignCount } from './decimal-signs'
 import { isCounted, isForEach } from './heads'
-import { type DecimalSign, OTHER, type PrintedAmount } from './printed-amounts'
+import { type DecimalSign, type PrintedAmount, signOfThousand } from './printed-amounts'
 import {
   type Column,
   type Figure,
@@ -53,8 +53,8 @@ export function signOf(
   const inTable = mostOf(signs, MAJORITY)
   const sure = inTable ?? told.ofPages?.[column.cells[0]!.row.page] ?? told.sure
   if (!ambiguous.length) return sure ?? told.language
-  const parting = ambiguous[0]!.amount.digits.includes('.') ? '.' : ','
-  const whole = OTHER[parting]
+  const whole = signOfThousand(ambiguous[0]!.amount)
+  const parting = whole === '.' ? ',' : '.'
   // 9.50 may be a time. If it is a price, 1.250 isn't a thousand.
   const seeming = mostOf(signsIn(figures))
   const likely: (DecimalSign | undefined)[] = [

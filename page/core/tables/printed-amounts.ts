@@ -3,7 +3,6 @@ import { CURRENCY } from '../../../common/currencies'
 
 /** What stands before the decimals. */
 export type DecimalSign = '.' | ','
-export const OTHER = { '.': ',', ',': '.' } as const
 
 /** With plain blanks, apostrophes and minus signs, and without what stands for no cents in Sweden and India. */
 export const plain = (text: string) =>
@@ -45,6 +44,10 @@ export function readFigure(text: string): Figure | null {
     isAmbiguous: hasPoints && parts === 2 && !stated
   }
 }
+
+/** What stands before the decimals if "1.200" is a thousand. */
+export const signOfThousand = ({ digits }: PrintedAmount): DecimalSign =>
+  digits.includes('.') ? ',' : '.'
 
 /** Strangers write these texts, so no pattern may go on without an end. */
 export const DIGITS = "\\d[\\d.,']{0,30}(?: \\d{3}(?!\\d)[\\d.,']{0,30}){0,5}"

@@ -3,7 +3,12 @@ import { FIGURE } from '../../../common/layout/row-signs'
 import { hasCodes } from './codes'
 import type { Table } from './csv'
 import { mostOf, type SignCount, tellsSign } from './decimal-signs'
-import { type DecimalSign, OTHER, type PrintedAmount, readPrinted } from './printed-amounts'
+import {
+  type DecimalSign,
+  type PrintedAmount,
+  readPrinted,
+  signOfThousand
+} from './printed-amounts'
 
 export interface Row {
   /** The page that it is read from, and its place there. */
@@ -62,9 +67,6 @@ function rowOf(cells: string[], page: number, row: number): Row {
   return { page, row, cells: texts, amounts, filled: texts.filter(Boolean).length }
 }
 
-const figuresOf = ({ cells, amounts }: Row) =>
-  [...amounts.keys()].filter(column => amounts[column] && !YEAR.test(cells[column]!))
-
 /** The columns of one table, which may go on over several pages. */
 export interface TableColumns {
   columns: Column[]
@@ -90,22 +92,17 @@ function signsOfSums(amounts: PrintedAmount[]): DecimalSign[] {
     for (let k = i - 1; k >= Math.max(0, i - LONGEST_SUM); k--) {
       sum += centsOf(amounts[k]!)
       isPlain ||= !amounts[k]!.isAmbiguous && amounts[k]!.whole.length > 1
-      if (sum === wanted && isPlain && i - k > 1) return total.digits.includes('.') ? ',' : '.'
+      if (sum === wanted && isPlain && i - k > 1) return signOfThousand(total)
     }
     return []
   })
 }
 
-/** A whole number that could have decimals or groups, and has none. */
-export const isPlain = ({ amount: { isGrouped, decimals, whole } }: Figure): boolean =>
-  !isGrouped && !decimals && whole.length < 4
-
 /** Beside 850, "1.200" is a thousand for certain: nobody prints that 0 and no decimals there. */
 function signOfWhole(figures: Figure[]): DecimalSign | undefined {
   const round = figures.find(({ amount }) => amount.isAmbiguous && amount.digits.endsWith('0'))
-  const isBeside = figures.some(figure => isPlain(figure) && figure.amount.whole.length === 3)
-  if (!round || !isBeside) return undefined
-  return OTHER[round.amount.digits.includes('.') ? '.' : ',']
+  const isBeside = figures.some(({ text }) => /^\d{3}$/.test(text))
+  return round && isBeside ? signOfThousand(round.amount) : undefined
 }
 
 function readTable(rows: Row[]): TableColumns {
@@ -113,7 +110,7 @@ function readTable(rows: Row[]): TableColumns {
   const signs = { '.': 0, ',': 0 }
   let width = 0
   for (const row of rows) {
-    const hasFigures = figuresOf(row).length > 0
+    const hasFigures = row.amounts.some((amount, i) => amount && !YEAR.test(row.cells[i]!))
     if (hasFigures) width = Math.max(width, row.filled)
     for (const [i, text] of row.cells.entries()) {
       const column = (columns[i] ??= { heads: [], cells: [], hasFigures: false })
