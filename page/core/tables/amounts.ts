@@ -6,7 +6,7 @@ import type { Table } from './csv'
 import type { Notation } from './decimal-signs'
 import { isBalance } from './heads'
 import { isIdentifier, looksLikeIdentifier } from './identifiers'
-import { type DecimalSign, type PrintedAmount, plain, readPrinted } from './printed-amounts'
+import { type DecimalSign, isSide, type PrintedAmount, plain, readPrinted } from './printed-amounts'
 import {
   type Cell,
   type Column,
@@ -121,7 +121,8 @@ const BOTH_SIDES = /^(?:CD|DH|DK|HS)$/
  * a balance or beside "12.50 C", but else taxed at a rate of that name. So is "12.50 S", the debit of a Swiss account.
  */
 function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
-  const units = new Set(cells.map(({ amount }) => (amount?.decimals ? amount.unit : '')))
+  const units = new Set(cells.flatMap(({ amount }) => (amount?.decimals ? [amount.unit] : [])))
+  const areMarked = [...units].every(isSide)
   const letters = [...units]
     .filter(unit => /^[A-Z]$/.test(unit ?? ''))
     .sort()
@@ -140,7 +141,7 @@ function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
   return marked.map(cell => {
     const { amount } = cell
     const isDebit = amount?.unit === 'D' && areSides
-    const isCredit = amount?.unit === 'CR' && !units.has('DR') && units.has(undefined)
+    const isCredit = amount?.unit === 'CR' && !units.has('DR') && !areMarked
     if (!amount || !(isDebit || isCredit)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }

@@ -89,7 +89,7 @@ export const isForEach = (head: string): boolean =>
 
 /** What an account holds, or owes. */
 export const isBalance = (head: string): boolean =>
-  /balance|sald[oi]|сальдо|solde(?!\p{L})/iu.test(head)
+  /balance|kontostand|sald[oi]|сальдо|solde(?!\p{L})/iu.test(head)
 
 const headsIn = (text: string) =>
   text

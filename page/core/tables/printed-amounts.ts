@@ -55,6 +55,8 @@ const LONGEST_AMOUNT = 60
 
 /** Credit or debit, Haben or Soll, overdrawn. */
 const SIDE = '(?:[CD]R?|[CDcd]r|O/?D|[HKS])'
+const ALONE = new RegExp(`^${SIDE}$`)
+export const isSide = (unit = ''): boolean => ALONE.test(unit)
 /**
  * Behind a figure: its currency, the side of the account ("DR", "OD"), or a letter that leaves it as it is, such as a tax's
  * rate ("A"), a high or low value, and a provisional one ("p").
@@ -122,8 +124,11 @@ export function readPrinted(text: string): PrintedAmount | null {
   const [, first, before, second, digits, third, behind, last] = CELL.exec(cell) ?? []
   const figure = digits && readFigure(digits)
   const [sign, ...others] = [first, second, third?.trim(), last].filter(Boolean)
-  if (!figure || others.length || (before && behind)) return null
-  const unit = (before ?? behind?.replace(/[()]/g, ''))?.trim()
+  const mark = behind?.replace(/[ ()]/g, '')
+  // "$12.50 CR" has both.
+  if (!figure || others.length || (before && mark && !isSide(mark))) return null
+  const unit = mark ?? before?.trim()
+  const shown = (digits: string, behind?: string) => literal(before) + digits + literal(behind)
   const marks = sign ? undefined : MARKS.find(pair => pair.includes(unit ?? '-'))
   return {
     ...figure,
@@ -133,9 +138,9 @@ export function readPrinted(text: string): PrintedAmount | null {
     unit,
     format(digits) {
       if (marks)
-        return marks.map(mark => digits + literal(mark && behind!.replace(unit!, mark))).join(';')
-      const shown = literal(before) + digits + literal(behind)
-      return sign === '+' ? `+${shown};-${shown}` : shown
+        return marks.map(mark => shown(digits, mark && behind!.replace(unit!, mark))).join(';')
+      const amount = shown(digits, behind)
+      return sign === '+' ? `+${amount};-${amount}` : amount
     }
   }
 }
