@@ -122,26 +122,26 @@ const BOTH_SIDES = /^(?:CD|DH|DK|HS)$/
  */
 function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
   const units = new Set(cells.flatMap(({ amount }) => (amount?.decimals ? [amount.unit] : [])))
-  const areMarked = [...units].every(isSide)
+  const sides = [...units].filter(isSide)
   const letters = [...units]
     .filter(unit => /^[A-Z]$/.test(unit ?? ''))
     .sort()
     .join('')
-  const areSides =
-    !!letters && (BOTH_SIDES.test(letters) || columns.some(({ heads }) => heads.some(isBalance)))
+  const isAccount = sides.length > 0 && columns.some(({ heads }) => heads.some(isBalance))
+  const areSides = isAccount || BOTH_SIDES.test(letters) || units.has('Dr') || units.has('dr')
   const areSigned = cells.every(({ amount, text }) => !amount || /[-+]$/.test(text))
   const havePoints = cells.some(({ amount }) => amount?.isGrouped && amount.digits.endsWith('.'))
   const marked = without(cells, ({ text, amount }) => {
-    const isCrore = /^[Cc]r$/.test(amount.unit ?? '') && !units.has('Dr') && !units.has('dr')
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
     const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount.digits.endsWith('.')
-    const isRate = isTaxRate(amount) || amount.unit === 'K' || letters === 'D'
-    return isCrore || isOther || (isRate && !areSides)
+    const mayBeOther =
+      isTaxRate(amount) || /^(?:[Cc]r|K)$/.test(amount.unit ?? '') || letters === 'D'
+    return isOther || (mayBeOther && !areSides)
   })
   return marked.map(cell => {
     const { amount } = cell
     const isDebit = amount?.unit === 'D' && areSides
-    const isCredit = amount?.unit === 'CR' && !units.has('DR') && !areMarked
+    const isCredit = amount?.unit === 'CR' && !units.has('DR') && sides.length < units.size
     if (!amount || !(isDebit || isCredit)) return cell
     const format = (digits: string) => `${digits};${amount.format(digits).split(';')[0]}`
     return { ...cell, amount: { ...amount, isNegative: true, format } }
