@@ -1,16 +1,9 @@
 // What stands before the decimals of a column: whether its "1.200" is a thousand.
 import { WITH_THREE_DECIMALS } from '../../../common/currencies'
-import { mostOf, type Notation, type SignCount } from './decimal-signs'
+import { mostOf, type Notation, type SignCount, tellsSign } from './decimal-signs'
 import { isCounted, isForEach } from './heads'
 import { type DecimalSign, type PrintedAmount, signOfThousand } from './printed-amounts'
-import {
-  type Column,
-  type Figure,
-  figuresIn,
-  MAJORITY,
-  type TableColumns,
-  tellingFigures
-} from './table-columns'
+import { type Column, type Figure, figuresIn, MAJORITY, type TableColumns } from './table-columns'
 
 export const hasThreeDecimals = ({ unit = '' }: PrintedAmount) => WITH_THREE_DECIMALS.includes(unit)
 
@@ -44,7 +37,7 @@ export function signOf(
   told: Notation
 ): DecimalSign | undefined {
   const figures = figuresIn(column)
-  const telling = tellingFigures(figures)
+  const telling = figures.filter(({ amount }) => tellsSign(amount))
   if (telling.length) {
     const grouped = telling.filter(({ amount }) => amount.isGrouped)
     return mostOf(signsIn(grouped), MAJORITY) ?? mostOf(signsIn(telling), MAJORITY)

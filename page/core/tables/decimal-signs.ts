@@ -32,9 +32,13 @@ function hasDecimals({ whole, decimals }: Figure, text: string, line: string, en
   return line === text && (text.includes(',') || whole.length > 1)
 }
 
-/** Whether an amount can be read in one way alone, and is no time. */
-export const tellsSign = ({ sign, isGrouped, unit, digits }: PrintedAmount) =>
-  !!sign && (isGrouped || !!unit || !MAY_BE_TIME.test(digits))
+/**
+ * Whether an amount can be read in one way alone, and is no time. A scan's "2.862,554" or "57,8109" is no reason to take
+ * all others for decimals.
+ */
+export const tellsSign = ({ sign, isGrouped, unit, digits, decimals }: PrintedAmount) =>
+  !!sign &&
+  (isGrouped ? decimals.length !== 3 : decimals.length < 4 && (!!unit || !MAY_BE_TIME.test(digits)))
 
 export type SignCount = Record<DecimalSign, number>
 

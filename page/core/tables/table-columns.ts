@@ -36,15 +36,6 @@ export const figuresIn = ({ cells }: Column): Figure[] => cells.filter(isFigure)
 /** So many times as many amounts must tell one sign as the other. */
 export const MAJORITY = 4
 
-/** The figures of a column that say what stands before its decimals. */
-export const tellingFigures = (figures: Figure[]): Figure[] =>
-  figures.filter(
-    ({ amount }) =>
-      // A scan's "2.862,554" or "57,8109" is no reason to take all others for decimals.
-      tellsSign(amount) &&
-      (amount.isGrouped ? amount.decimals.length !== 3 : amount.decimals.length < 4)
-  )
-
 export interface Column {
   /** The words above its figures, the nearest first. */
   heads: string[]
@@ -127,7 +118,7 @@ function readTable(rows: Row[]): TableColumns {
     const figures = figuresIn(column)
     const sign = signOfWhole(figures)
     if (sign) signs[sign]++
-    for (const { amount } of tellingFigures(figures)) signs[amount.sign!]++
+    for (const { amount } of figures) if (tellsSign(amount)) signs[amount.sign!]++
   }
   const inRows = rows.map(({ amounts }) => amounts.filter(amount => !!amount))
   const inColumns = columns.map(column => figuresIn(column).map(({ amount }) => amount))
