@@ -25,7 +25,7 @@ const UNIT =
 
 /** Whether a figure has decimals, and is no section, version or time. "1.200" never gets here. */
 function hasDecimals({ whole, decimals }: Figure, text: string, line: string, end: number) {
-  if (!decimals || MAY_BE_TIME.test(text)) return false
+  if (MAY_BE_TIME.test(text)) return false
   if (whole === '0' || decimals.length > 1) return true
   if (UNIT.test(line.slice(end, end + 8))) return true
   // 2.5 may be a section, and so may 20.5 be in the middle of a text.
