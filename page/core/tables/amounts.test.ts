@@ -196,6 +196,10 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [null, null]
   ],
   [
+    ['Change', '(0.5)', '1.4', '(2.1)'],
+    [null, -0.5, 1.4, -2.1]
+  ],
+  [
     ['3,081.40', '2.66855', '1,204.10', '88.50', '17.25'],
     [null, null, null, null, null]
   ],

@@ -84,7 +84,8 @@ const without = (cells: Cell[], isNone: (cell: Figure, i: number) => boolean): C
 
 /** "(7)" and "(1.2)" may number something, or be a loss. */
 const NUMBERING = /^\(\d\d?(?:[.,]\d\d?)?\)$/
-const EQUATION = /\S ?[=≠≈≤≥]/
+/** "S = (1 − a)/b", but no "Profit = income − costs". */
+const EQUATION = /\S ?[=≠≈≤≥](?! ?\p{L}{4})/u
 
 /** What stands in brackets is a loss, unless it numbers something, or the total leaves it out. */
 function withLosses(cells: Cell[], { width }: TableColumns): Cell[] {
@@ -92,18 +93,20 @@ function withLosses(cells: Cell[], { width }: TableColumns): Cell[] {
   const first = cells.findIndex(cell => isFigure(cell) && !cell.text.startsWith('('))
   const total = totalWithoutBrackets(cells)
   const haveDecimals = cells.some(({ amount }) => amount?.decimals && !amount.unit)
-  const isProse = 2 * cells.filter(isFigure).length < cells.length
+  const isProse = cells.some(({ amount, text }) => !amount && /\p{L}{3}/u.test(text))
   return without(cells, ({ text, amount, row, column }, i) => {
     if (!text.startsWith('(')) return false
     if (i > first && i < total) return true
     const isNear = (other?: Cell) => !!other?.amount && Math.abs(other.row.row - row.row) < 2
-    const isAlone =
-      row.amounts.filter(Boolean).length < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
-    const isFirst = !column && (width > 1 || isProse)
+    const count = row.amounts.filter(Boolean).length
+    const isAlone = count < 2 && !isNear(cells[i - 1]) && !isNear(cells[i + 1])
+    const isFirst = !column && (count < width || isProse)
     const isOfEquation = row.cells.some(cell => EQUATION.test(cell))
     // "(1)" and "(2)", or "(1,1)" and "(1,2)", name the columns of a matrix.
     const isIndex =
-      (i < first || !!row.cells[0]) && row.cells.every(cell => !cell || NUMBERING.test(cell))
+      row.filled > 1 &&
+      (i < first || !!row.cells[0]) &&
+      row.cells.every(cell => !cell || NUMBERING.test(cell))
     // Above or below amounts with decimals, "(2)" is a number as well.
     const isOther = haveDecimals && !amount.decimals
     return NUMBERING.test(text) && (isAlone || isFirst || isOfEquation || isIndex || isOther)
