@@ -1,15 +1,14 @@
 // What a page draws besides text, sorted into rules, filled rectangles, images and artwork.
 
 import type { Fill } from '../../common/layout/source-types'
-import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { apply, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
 import { holdsCentre, intersection, unionRects } from '../../common/rects'
 import { hexColor } from '../colour/hex-color'
-import { objectsOfForm } from '../content/loaded-page'
+import { clipOnPage, eachDrawn, shownBox } from '../content/objects/drawn-objects'
 import {
   drawModeOf,
   fillOf,
-  isActive,
   matrixOf,
   pixelSizeOf,
   strokeOf
@@ -17,10 +16,9 @@ import {
 import {
   BEZIER,
   EVEN_ODD,
-  LINE,
-  MOVE,
   type PathPoint,
-  readPoints
+  readPoints,
+  subpathsOf
 } from '../content/objects/path-points'
 import { pdfToPage } from '../geometry'
 import type { PdfEngine } from '../pdf-engine'
@@ -69,34 +67,13 @@ const MOST_SEGMENTS = 4000
 const MOST_RULES = 20_000
 
 export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeometry): Graphics {
-  const { m, mem } = engine
+  const { m } = engine
   const graphics = noGraphics()
-  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   const onPage = (points: PathPoint[], matrix: Matrix) =>
     points.map(point => {
       const [x, y] = pdfToPage(geo, ...apply(matrix, point.x, point.y))
       return { ...point, x, y, w: 0, h: 0 }
     })
-  const visibleBox = (object: number, outer: Matrix): Rect | null => {
-    const corners = mem.with(16, ptr =>
-      m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-        ? [0, 2].flatMap(x =>
-            [1, 3].map(y => ({ type: MOVE, x: mem.f32(ptr, x), y: mem.f32(ptr, y), close: false }))
-          )
-        : null
-    )
-    const box = corners && intersection(sheet, unionRects(onPage(corners, outer)))
-    return box && clipped(box, clipsOf(object, outer))
-  }
-  const clipsOf = (object: number, outer: Matrix): Rect[] => {
-    const clip = m.FPDFPageObj_GetClipPath(object)
-    return Array.from({ length: Math.max(0, m.FPDFClipPath_CountPaths(clip)) }, (_, path) => {
-      const count = m.FPDFClipPath_CountPathSegments(clip, path)
-      if (count < 1 || count > 100) return sheet
-      const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
-      return unionRects(onPage(points, outer))
-    })
-  }
   /** Whether what an object shows is a box: a clipping path may make it a pie's slice. */
   const isInBox = (object: number) => {
     const clip = m.FPDFPageObj_GetClipPath(object)
@@ -133,46 +110,31 @@ export function readGraphics(engine: PdfEngine, objects: number[], geo: PageGeom
     if (!fill?.[3]) return true
     // As it looks on white paper.
     const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
-    const clips = clipsOf(path, outer)
+    const clip = clipOnPage(engine, geo, path, outer)
     for (const painted of paintedBoxes(subpaths, mode?.fill === EVEN_ODD)) {
       // Some programs draw a line as a high box that a clipping path cuts down to it.
-      const box = clipped(painted, clips)
+      const box = clip ? intersection(clip, painted) : painted
       if (box && Math.min(box.w, box.h) > THICKEST_RULE) graphics.fills.push({ ...box, color })
       else if (box && (color !== 'ffffff' || isOnDark(box))) graphics.rules.push(...asRule(box))
     }
     return true
   }
-  const visit = (object: number, outer: Matrix) => {
-    const type = m.FPDFPageObj_GetType(object)
-    if (type === OBJECT.text || !isActive(engine, object)) return
-    if (type === OBJECT.form) {
-      const matrix = multiply(matrixOf(engine, object), outer)
-      for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
-      return
-    }
-    if (type === OBJECT.path && addStraight(object, outer)) return
-    const box = visibleBox(object, outer)
+  eachDrawn(engine, objects, (object, type, outer) => {
+    if (type === OBJECT.text || (type === OBJECT.path && addStraight(object, outer))) return
+    const box = shownBox(engine, geo, object, outer)
     if (!box) return
     if (type === OBJECT.shading && isInBox(object)) graphics.shaded.push(box)
     if (type !== OBJECT.image) return void graphics.artwork.push(box)
     const [a, b] = multiply(matrixOf(engine, object), outer)
     const scale = (pixelSizeOf(engine, object)?.[0] ?? 0) / Math.hypot(a, b)
     graphics.images.push({ ...box, scale })
-  }
-  for (const object of objects) visit(object, IDENTITY)
+  })
   return graphics
 }
 
 /** The corners of a path that has only level and upright edges; null for any other. */
 function straightSubpaths(points: Corner[]): Corner[][] | null {
-  const drawn: Corner[][] = []
-  for (const point of points) {
-    if (point.type === MOVE || !drawn.length) drawn.push([])
-    const subpath = drawn.at(-1)!
-    subpath.push(point)
-    if (point.close) subpath.push({ ...subpath[0], type: LINE })
-  }
-  const subpaths = drawn.map(cornersOf)
+  const subpaths = subpathsOf(points).map(cornersOf)
   const isStraight = (corners: Corner[] | null) =>
     !!corners &&
     corners.length <= MOST_CORNERS &&
@@ -188,10 +150,6 @@ const isDark = (color: string) =>
   3 * LIGHTEST
 
 const isTickBox = ({ w, h }: Rect) => w > 5 && w < 15 && Math.abs(w - h) < 0.15 * w
-
-/** What several clipping paths leave of a box. */
-const clipped = (box: Rect, clips: Rect[]): Rect | null =>
-  clips.reduce<Rect | null>((left, clip) => left && intersection(left, clip), box)
 
 const edgesOf = (corners: Corner[]) => corners.slice(1).map((to, i) => unionRects([corners[i], to]))
 

@@ -13,7 +13,7 @@ import {
 import { holdsCentre, intersection, overlaps, padRect, unionRects } from '../../common/rects'
 import { eachAnnot } from '../annots/annotations'
 import { objectsOf } from '../content/loaded-page'
-import { pageToPdf, pdfRectToPage } from '../geometry'
+import { pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import type { CachedPage } from '../pages/page-cache'
 import { render } from '../reading/rendering'
@@ -72,7 +72,7 @@ function unseenCharacters(
   if (!ctx.pagePtr) return []
   const geo = doc.geo(page)
   const textPageOf = () => ctx.getTextPage()
-  const covered = commentAreas(doc, page)
+  const covered = commentAreas(doc, page, geo)
   const objects = objectsOf(doc.engine, ctx)
   const found = findSuspects(doc, { objects, covered, onlyFaint }, textPageOf, geo)
   if (!found.suspects.length) return []
@@ -89,8 +89,8 @@ function unseenCharacters(
 /** Comments that may paint over text. An icon or a highlight doesn't hide what somebody wrote it for. */
 const COVERING = [FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, STAMP, INK, REDACTION]
 
-/** The boxes of such comments, in the page's user space. */
-function commentAreas(doc: OpenDocument, page: number): Rect[] {
+/** The boxes of such comments. */
+function commentAreas(doc: OpenDocument, page: number, geo: PageGeometry): Rect[] {
   const { m, mem } = doc.engine
   const areas: Rect[] = []
   eachAnnot(doc.engine, doc.forReading().docPtr, page, (annot, subtype) => {
@@ -98,7 +98,7 @@ function commentAreas(doc: OpenDocument, page: number): Rect[] {
     mem.with(16, ptr => {
       if (!m.FPDFAnnot_GetRect(annot, ptr)) return
       const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-      areas.push(boxBetween([left, bottom], [right, top]))
+      areas.push(pdfRectToPage(geo, left, bottom, right, top))
     })
   })
   return areas.filter(({ w, h }) => Math.min(w, h) >= LEAST_COVER)
@@ -113,8 +113,7 @@ function findSuspects(
   textPageOf: () => number,
   geo: PageGeometry
 ): Found {
-  const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
-  const { texts, images } = doubtfulTexts(doc, objects, sheet, covered)
+  const { texts, images } = doubtfulTexts(doc, objects, geo, covered)
   const isWanted = (doubt: Doubt | undefined) => !!doubt && (!onlyFaint || doubt === 'faint')
   if (![...texts.values()].some(isWanted)) return NONE
   const { m, mem } = doc.engine
@@ -134,16 +133,8 @@ function findSuspects(
       suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign, isUnpainted })
     }
   })
-  const areas = images.map(({ x, y, w, h }) => pdfRectToPage(geo, x, y, x + w, y + h))
-  return { suspects, images: areas, hasCovers: covered.length > 0, count }
+  return { suspects, images, hasCovers: covered.length > 0, count }
 }
-
-const boxBetween = ([x1, y1]: [number, number], [x2, y2]: [number, number]): Rect => ({
-  x: Math.min(x1, x2),
-  y: Math.min(y1, y2),
-  w: Math.abs(x2 - x1),
-  h: Math.abs(y2 - y1)
-})
 
 const LAST_CODE_POINT = 0x10ffff
 

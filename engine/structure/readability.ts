@@ -1,17 +1,15 @@
 // Whether people can read what a page says: as text instead of a picture of it, and dark enough.
-import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
-import { intersection, unionRects } from '../../common/rects'
-import { objectsOf, objectsOfForm } from '../content/loaded-page'
-import { fillOf, fontSizeOf, isActive, matrixOf } from '../content/objects/object-reading'
+import { objectsOf } from '../content/loaded-page'
+import { eachDrawn, shownBox } from '../content/objects/drawn-objects'
+import { fillOf, fontSizeOf, matrixOf } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { withPage } from '../content/page-edit'
-import { pdfToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
-import type { PdfEngine } from '../pdf-engine'
 import { render } from '../reading/rendering'
-import type { PageGeometry, PagePixels, Rect } from '../types'
+import type { PagePixels, Rect } from '../types'
 
 export interface Readability {
   /** Pages that are only a picture of text. */
@@ -30,7 +28,6 @@ const LEAST_OPACITY = 0.05
 /** A larger share of the page makes a picture a scan. */
 const SCAN_SHARE = 0.5
 const WHITE: Rgb = [255, 255, 255]
-const MAX_DEPTH = 12
 
 export async function readability(doc: OpenDocument, progress?: number): Promise<Readability> {
   const pace = pacer(doc, progress)
@@ -64,13 +61,8 @@ function readPage(doc: OpenDocument, page: number) {
   }
   const pale: PaleText[] = []
   let [hasText, hasHiddenText, hasScan] = [false, false, false]
-  const visit = (object: number, outer: Matrix, depth: number) => {
-    const type = m.FPDFPageObj_GetType(object)
-    if (!isActive(engine, object)) return
-    if (type === OBJECT.form && depth < MAX_DEPTH) {
-      const matrix = multiply(matrixOf(engine, object), outer)
-      for (const inner of objectsOfForm(engine, object)) visit(inner, matrix, depth + 1)
-    } else if (type === OBJECT.image) {
+  const visit = (object: number, type: number, outer: Matrix) => {
+    if (type === OBJECT.image) {
       const box = shownBox(engine, geo, object, outer)
       if (box && box.w * box.h > SCAN_SHARE * geo.w * geo.h) hasScan = true
     } else if (type === OBJECT.text) {
@@ -90,29 +82,8 @@ function readPage(doc: OpenDocument, page: number) {
       if (contrast(color) < needed && box) pale.push({ color, box, needed })
     }
   }
-  withPage(doc, page, ctx => {
-    for (const object of objectsOf(engine, ctx)) visit(object, IDENTITY, 0)
-  })
+  withPage(doc, page, ctx => eachDrawn(engine, objectsOf(engine, ctx), visit))
   return { isScan: hasScan && !hasText && !hasHiddenText, pale }
-}
-
-/** The part of an object's box that lies on the page. */
-function shownBox(
-  { m, mem }: PdfEngine,
-  geo: PageGeometry,
-  object: number,
-  outer: Matrix
-): Rect | null {
-  return mem.with(16, ptr => {
-    if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
-    const corners = [0, 2].flatMap(x =>
-      [1, 3].map(y => {
-        const [px, py] = pdfToPage(geo, ...apply(outer, mem.f32(ptr, x), mem.f32(ptr, y)))
-        return { x: px, y: py, w: 0, h: 0 }
-      })
-    )
-    return intersection({ x: 0, y: 0, w: geo.w, h: geo.h }, unionRects(corners))
-  })
 }
 
 /** White text on a dark heading is easy to read. */

@@ -1,7 +1,7 @@
 // Clip paths of page objects: whether they cut something off.
 import { apply } from '../../../common/matrix'
 import type { PdfEngine } from '../../pdf-engine'
-import { type Bounds, boundsOf, overlap, type Spot } from '../../polygons'
+import { type Bounds, boundsOf, include, overlap, type Spot } from '../../polygons'
 import { ContentScanner } from '../content-scanner'
 import type { GraphicsState } from '../page-content'
 import { objectBounds } from './object-reading'
@@ -37,14 +37,18 @@ const MOST_POINTS = 100
 
 /** The box that an object's clipping paths have in common; null for one without any. */
 export function clipBounds(engine: PdfEngine, object: number): Bounds | null {
-  const { m } = engine
+  const { m, mem } = engine
+  const ptr = mem.scratch
   const clip = m.FPDFPageObj_GetClipPath(object)
   let bounds: Bounds | null = null
   for (let path = m.FPDFClipPath_CountPaths(clip) - 1; path >= 0; path--) {
     const count = m.FPDFClipPath_CountPathSegments(clip, path)
     if (count < 1 || count > MOST_POINTS) continue
-    const points = readPoints(engine, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
-    const box = boundsOf(points.map(({ x, y }): Spot => [x, y]))
+    const box = boundsOf([])
+    // Read one by one, for each text of a page.
+    for (let i = 0; i < count; i++)
+      if (m.FPDFPathSegment_GetPoint(m.FPDFClipPath_GetPathSegment(clip, path, i), ptr, ptr + 4))
+        include(box, mem.f32(ptr), mem.f32(ptr, 1))
     bounds = bounds ? overlap(bounds, box) : box
   }
   return bounds

@@ -40,6 +40,18 @@ export function readPoints(
   return points
 }
 
+/** A path's parts, with the lines that close them. */
+export function subpathsOf<Point extends PathPoint>(points: Point[]): Point[][] {
+  const subpaths: Point[][] = []
+  for (const point of points) {
+    if (point.type === MOVE || !subpaths.length) subpaths.push([])
+    const subpath = subpaths.at(-1)!
+    subpath.push(point)
+    if (point.close) subpath.push({ ...subpath[0], type: LINE })
+  }
+  return subpaths.filter(({ length }) => length > 1)
+}
+
 /** Appends to a path, or starts one when `path` is 0; returns the path. */
 export function addPoints({ m }: PdfEngine, path: number, points: PathPoint[]): number {
   for (let i = 0; i < points.length; i++) {

@@ -11,7 +11,13 @@ import {
   type Rgba,
   strokeOf
 } from '../../content/objects/object-reading'
-import { BEZIER, LINE, MOVE, type PathPoint, readPoints } from '../../content/objects/path-points'
+import {
+  BEZIER,
+  LINE,
+  type PathPoint,
+  readPoints,
+  subpathsOf
+} from '../../content/objects/path-points'
 import { withPage } from '../../content/page-edit'
 import { pdfToPage } from '../../geometry'
 import { type Glyph, readGlyphs } from '../../layout/glyphs'
@@ -106,17 +112,6 @@ function readShapes(engine: PdfEngine, objects: Iterable<number>, geo: PageGeome
   for (const object of objects) visit(object, IDENTITY)
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   return shapes.length > MOST_SHAPES ? [] : shapes.filter(({ box }) => holdsCentre(sheet, box))
-}
-
-function subpathsOf(points: PathPoint[]): PathPoint[][] {
-  const subpaths: PathPoint[][] = []
-  for (const point of points) {
-    if (point.type === MOVE || !subpaths.length) subpaths.push([])
-    const subpath = subpaths.at(-1)!
-    subpath.push(point)
-    if (point.close) subpath.push({ ...subpath[0], type: LINE })
-  }
-  return subpaths.filter(({ length }) => length > 1)
 }
 
 function shapeOf(points: PathPoint[], stroked: boolean): Shape {
