@@ -30,7 +30,12 @@ const LINES: [what: string, content: string, text: string][] = [
 const OBJECTS: typeof LINES = [
   ['narrow blanks, of which PDFium sees the last', `${WORDS} (mark) Tj`, 'it is an old new mark'],
   ['letters of two sizes', '/F 5 Tf (H) Tj 4.2 0 Td /F 10 Tf (ungary) Tj', 'Hungary'],
-  ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark']
+  ['a word that is set as wide', `${WORDS} 1.6 Tc (mark) Tj`, 'it is an old new mark'],
+  [
+    'a word of one letter an object behind a turned one',
+    '0 1 -1 0 100 20 Tm (EC) Tj 1 0 0 1 98 30 Tm (A) Tj (d) Tj (E) Tj (S) Tj',
+    'EC\nAdES'
+  ]
 ]
 for (const [what, content, text] of [...LINES, ...OBJECTS])
   for (const turn of ['1 0 0 1 50 100', '0 1 -1 0 100 20'])

@@ -113,6 +113,9 @@ export function missingBlanks(
             else closeObject = object
           } else if (m.FPDFText_GetCharAngle(textPage, i)) {
             // PDFium puts the objects of turned lines in another order.
+          } else if (angle) {
+            // A level text behind a turned one, whose cells say nothing of how its letters stand.
+            if (m.FPDFText_GetCharAngle(textPage, i - 1)) missing.add(i)
           } else if (begins(i) && beginsRow(start, i)) {
             // These may read the other way round: each has a blank before it.
             missing.add(start).add(i)
