@@ -106,7 +106,7 @@ export function cellOf(phrases: Phrase[]): TextCell {
 }
 
 /** Some writers draw a line in several goes, and so in the middle of a word. */
-function touches(a: Phrase, b: Phrase): boolean {
+export function touches(a: Phrase, b: Phrase): boolean {
   const [left, right] = a.x < b.x ? [a, b] : [b, a]
   return Math.abs(right.x - rightOf(left)) < 0.15 * b.size && !isAnswer(a) && !isAnswer(b)
 }

@@ -1,5 +1,6 @@
 // Everything that the layout analysis needs of a page, in one reading.
 
+import { textOfWords, touches } from '../../common/layout/lines'
 import type {
   Fill,
   PackedSource,
@@ -36,7 +37,7 @@ import { withFormulasInLine } from './formulas-in-line'
 import { type Glyph, readGlyphs } from './glyphs'
 import { noGraphics, readGraphics } from './graphics'
 import { pack } from './packing'
-import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
+import { markUnderlines, phrasesOf, withoutRepeats } from './phrases'
 import {
   blendIn,
   evenBaselines,
@@ -181,7 +182,15 @@ export async function pageSource(
     const draw = () => drawFigure(doc, page, figure, drawn.geo, drawn.turns)
     const png =
       pictures === 'places' ? new Uint8Array() : await engine.encodePicture(draw(), 'image/png', 1)
-    shown.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
+    shown.push({
+      x,
+      y,
+      w,
+      h,
+      png,
+      behind,
+      labels: labels.map(({ words }) => textOfWords(words)).join(' ')
+    })
   }
   return pack({ ...source, pictures: shown })
 }
@@ -219,11 +228,8 @@ export function textWithAnswers(doc: OpenDocument, page: number): string {
     if (!last || (isOnLine(last, next) && touches(last, next))) return ''
     return isOnLine(last, next) ? ' ' : '\n'
   }
-  return phrases.map((phrase, i) => joint(i) + textOf(phrase)).join('')
+  return phrases.map((phrase, i) => joint(i) + textOfWords(phrase.words)).join('')
 }
-
-const textOf = ({ words }: Phrase) =>
-  words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
 
 /** PDFium takes long to look for written addresses, which most pages don't have. */
 const mayHaveAddress = (glyphs: Glyph[]) =>

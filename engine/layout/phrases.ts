@@ -149,12 +149,6 @@ function linkAt(links: WebLink[], x: number, y: number): string | undefined {
   for (const { url, rects } of links) if (rects.some(rect => inRect(rect, x, y))) return url
 }
 
-/** Whether a phrase goes on where another ended: some writers draw a line in several goes, and so in the middle of a word. */
-export function touches(last: Phrase, next: Phrase): boolean {
-  const isAnswer = [last, next].some(({ words }) => words[0].look.answer)
-  return !isAnswer && Math.abs(next.words[0].x - rightOf(last)) < 0.1 * last.size
-}
-
 /** Without those that are drawn again at the same place, of which only the last can be seen. */
 export function withoutRepeats(phrases: Phrase[]): Phrase[] {
   const places = new Map<string, Phrase[]>()
