@@ -1,7 +1,7 @@
 // The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
 import { groupBy } from '../group-by'
 import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
-import { endsSentence, isMidSentence, isOpenEnded, type SetLine } from '../text-lines'
+import { endsSentence, isMidSentence, type SetLine } from '../text-lines'
 import { contentsAmong, listsAmong, middleOf, type Span } from './contents'
 import { withWords } from './jumps'
 import { fitsAfter, WIDEST_PITCH } from './line-flow'
@@ -267,8 +267,7 @@ function partsOf<Box extends Rect>(band: Band<Box>): Band<Box>[] {
     // What stands right above rows are the names of their columns.
     const isCut = parts[0].columns.some(({ lines }, i) => {
       const [last, next] = [lines.at(-1), parts[1].columns[i].lines[0]]
-      const isNear = !!last && !!next && isBelow(next, last, APART)
-      return isNear && (parts[0].weight > 0 || isOpenEnded(last.text))
+      return !!last && !!next && isBelow(next, last, APART)
     })
     if (isCut) continue
     // Cards or entries may be level by chance.

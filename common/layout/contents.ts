@@ -159,7 +159,6 @@ export function listsAmong(lines: TextLine[]): Lists[] {
     const last = lists.at(-1)
     if (last && top < last.bottom) {
       last.gutters.push(gutter)
-      last.top = Math.min(last.top, top)
       last.bottom = Math.max(last.bottom, bottom)
     } else lists.push({ top, bottom, gutters: [gutter] })
   }

@@ -1,6 +1,5 @@
 // What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
 // titles beside an address.
-import { listMarkerOf } from '../list-markers'
 import { bottomOf, clusters, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import { fitsAfter, SAME_START, WIDEST_PITCH } from './line-flow'
@@ -70,8 +69,7 @@ export function tablesInText(phrases: Phrase[], boxes: PageBlock[]): FoundInset[
     around.sort((a, b) => a.base - b.base)
     const goesOn = (phrase: Phrase, i: number) =>
       i > 0 && isMidSentence(textOf([around[i - 1]]), textOf([phrase]))
-    if (around.filter(goesOn).length < 2 || !around.every(phrase => isBeside(phrase, bb))) return []
-    return inset([], around, [bb])
+    return around.filter(goesOn).length < 2 ? [] : inset([], around, [bb])
   })
 }
 
@@ -212,10 +210,9 @@ export function withoutInsets(
     if (!beside.length) continue
     const isRight = inset.side === 'right'
     const { size } = beside[0]
-    // Bullets may hang in the gap.
-    const plain = beside.filter(line => !listMarkerOf(line.text))
-    const starts = (plain.length ? plain : beside).map(({ x }) => x)
-    const widest = isRight ? Math.max(...beside.map(rightOf)) : Math.min(...starts)
+    const widest = isRight
+      ? Math.max(...beside.map(rightOf))
+      : Math.min(...beside.map(({ x }) => x))
     const gap = isRight ? inset.x - widest : widest - rightOf(inset)
     const edge = gap < WIDEST_GAP * size ? widest : isRight ? inset.x - size : rightOf(inset) + size
     // The room around an inset may reach beyond it.

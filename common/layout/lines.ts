@@ -278,7 +278,6 @@ const LONGEST_ADDRESS = 80
 /** Whether a line ends within a date, a number or an address, which has no space there. */
 export const isBrokenIn = (start: string, end: string): boolean =>
   (/\d[-–/]$/.test(start) && /^\d/.test(end)) ||
-  (/\d$/.test(start) && /^–$/.test(end)) ||
   isBrokenDate(start, end) ||
   isBrokenAddress(start, end)
 
