@@ -74,11 +74,9 @@ export function lineOf(phrases: Phrase[], cuts: number[] = []): TextLine {
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
     const isCut = cuts.some(cut => cut > right && cut < phrase.x)
-    // "6" and "232,92" would read as one number. Ticks of two columns are no text, nor is a figure behind a stretched one.
-    const word = last?.words.at(-1)
-    const between = `${word?.text} ${phrase.words[0].text}`
-    const asCells = word?.isStretched ? / \d/ : /\d \d|^([x✓✔✗✘●•]) \1$/
-    const widest = asCells.test(between) ? MONO_DIGIT_GAP : CELL_GAP
+    // "6" and "232,92" would read as one number, and ticks of two columns are no text.
+    const between = `${last?.words.at(-1)?.text} ${phrase.words[0].text}`
+    const widest = /\d \d|^([x✓✔✗✘●•]) \1$/.test(between) ? MONO_DIGIT_GAP : CELL_GAP
     const isApart = phrase.x - right > widest * size && !phrase.words[0].isStretched
     if (!last || isNextAnswer || isCut || isApart) groups.push([])
     groups.at(-1)!.push(phrase)
