@@ -77,13 +77,6 @@ export interface FoundPart extends TextPart {
 }
 
 export function partsOf(source: PageSource): FoundPart[] {
-  const numbered = numberedLines(source.phrases)
-  if (numbered) {
-    const { numbers, text } = numbered
-    const phrases = source.phrases.filter(one => !numbers.includes(one) && !text.includes(one))
-    const parts = [partOf(phraseParts(text)), ...numbers.map(one => partOf(phraseParts([one])))]
-    return phrases.length ? [...partsOf({ ...source, phrases }), ...parts] : parts
-  }
   const boxed = boxedTexts(source)
   if (boxed.length) {
     const phrases = source.phrases.filter(one => !boxed.some(own => own.includes(one)))
@@ -158,37 +151,28 @@ const FEWEST_NUMBERS = 10
 /** What an answer is worth: "(4)", "[2]". */
 const POINTS = /^[([]\d{1,2}[)\]]$/
 
-/** The numbers of a paper on which each line has one, as courts want it, or the points of an exam beside all else. */
+/**
+ * The numbers below each other that count the lines of a paper, as courts want it, or the points of an exam beside all
+ * else.
+ */
 function lineNumbers(phrases: Phrase[]): Phrase[] {
   const points = phrases.filter(({ words }) => POINTS.test(textOfWords(words)))
   const right = Math.max(...phrases.map(one => (points.includes(one) ? 0 : rightOf(one))))
   if (points.length > 2 && points.every(({ x }) => x > right)) return points
-  const numbers = countedAtLeft(phrases)
-  return numbers.some(number => !besideOf(phrases, number).length) ? numbers : []
-}
-
-const besideOf = (phrases: Phrase[], number: Phrase) =>
-  phrases.filter(other => other !== number && Math.abs(other.base - number.base) < number.size / 2)
-
-/** Numbers in a row, below each other at the left edge of the text. */
-function countedAtLeft(phrases: Phrase[]): Phrase[] {
   const numberOf = ({ words }: Phrase) => Number(words.length === 1 && words[0]!.text)
   const numbers = phrases.filter(numberOf).sort((a, b) => a.y - b.y)
   const isNext = (next: Phrase, i: number) => numberOf(next) === numberOf(numbers[i]!) + 1
   const left = Math.min(...phrases.map(({ x }) => x))
   const areCounted = numbers.length >= FEWEST_NUMBERS && numbers.slice(1).every(isNext)
-  return areCounted && numbers.some(({ x, size }) => x - left < size / 2) ? numbers : []
+  if (!areCounted || !numbers.some(({ x, size }) => x - left < size / 2)) return []
+  const texts = numbers.map(number => besideOf(phrases, number))
+  // The rows of any other list hardly begin with a small letter.
+  const goOn = texts.filter(([first]) => first && /^\p{Ll}/u.test(first.words[0]!.text))
+  return texts.some(({ length }) => !length) || 2 * goOn.length > texts.length ? numbers : []
 }
 
-/**
- * Text whose lines are numbered in a table of their own. The rows of any other list hardly begin with a small letter.
- */
-function numberedLines(phrases: Phrase[]): { numbers: Phrase[]; text: Phrase[] } | null {
-  const numbers = countedAtLeft(phrases.filter(({ angle }) => !angle))
-  const lines = numbers.map(number => besideOf(phrases, number))
-  const goOn = lines.filter(([first]) => first && /^\p{Ll}/u.test(first.words[0]!.text))
-  return numbers.length && 2 * goOn.length > lines.length ? { numbers, text: lines.flat() } : null
-}
+const besideOf = (phrases: Phrase[], number: Phrase) =>
+  phrases.filter(other => other !== number && Math.abs(other.base - number.base) < number.size / 2)
 
 const cellParts = ({ xs, ys, rows, cols }: TableBlock, table: number): TextPart[] =>
   rows.flatMap((cells, row) =>
