@@ -6,12 +6,12 @@ import { FIELD_FLAGS, type FormLogic } from '../../common/forms/form-types'
 import { shownValue } from '../../common/forms/formats'
 import type { Look, Phrase, Word } from '../../common/layout/source-types'
 import { inRect, padRect, rightOf } from '../../common/rects'
-import { isCjk } from '../../common/scripts'
 import { annots, eachAnnot } from '../annots/annotations'
 import { formLogic } from '../fields/form-logic'
 import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { OpenDocument } from '../open-document'
+import { widthOf } from '../scans/line-fit'
 import type { Annot, FieldWidget, PageGeometry, Rect } from '../types'
 import { isBlankMark } from './blank-marks'
 import type { Glyph } from './glyphs'
@@ -30,8 +30,7 @@ interface Answer {
 
 const UNSEEN = ['invisible', 'hidden', 'noView']
 const MARKS: Record<number, string> = { [FIELD.CHECKBOX]: '☐☒', [FIELD.RADIO]: '◯◉' }
-/** In ems. The font is the reader's own, so its advances can only be guessed. */
-const ADVANCE = 0.5
+/** In ems. */
 const SPACE = 0.28
 /** Beyond that of any word of the page itself. */
 const FIRST_ORDER = 1e7
@@ -114,11 +113,13 @@ export function answerPhrases(answers: Answer[], printed: Phrase[]): Phrase[] {
     lines.push(lines.splice(Math.max(1, Math.floor(box.h / size)) - 1).flat())
     const pitch = Math.min(FIELD_LEADING * size, box.h / lines.length)
     return lines.flatMap((line, row) => {
-      const width = Math.min(room.w, size * widthOf(line.join(' ')))
-      const scale = width / widthOf(line.join(' '))
+      // The font is the reader's own, so its advances can only be guessed.
+      const guessed = widthOf([...line.join('')]) + SPACE * (line.length - 1)
+      const width = Math.min(room.w, size * guessed)
+      const scale = width / guessed
       let x = room.x + ((room.w - width) * align) / 2
       const words = line.map((text): Word => {
-        const w = scale * widthOf(text)
+        const w = scale * widthOf([...text])
         const word = {
           text,
           x,
@@ -137,9 +138,6 @@ export function answerPhrases(answers: Answer[], printed: Phrase[]): Phrase[] {
   })
 }
 
-const widthOf = (text: string) =>
-  [...text].reduce((sum, char) => sum + (char === ' ' ? SPACE : isCjk(char) ? 1 : ADVANCE), 0)
-
 /** The words of each line; `width` is in ems. */
 function brokenLines(text: string, width: number): string[][] {
   return text
@@ -150,12 +148,12 @@ function brokenLines(text: string, width: number): string[][] {
       let used = 0
       for (const word of paragraph.match(/[^\s\p{Cc}]+/gu) ?? []) {
         // A box is often just as wide as its text, so a wrong guess must not break the line.
-        if (used && used + widthOf(word) > 1.15 * width) {
+        if (used && used + widthOf([...word]) > 1.15 * width) {
           lines.push([])
           used = 0
         }
         lines.at(-1)!.push(word)
-        used += widthOf(word) + SPACE
+        used += widthOf([...word]) + SPACE
       }
       return lines
     })
