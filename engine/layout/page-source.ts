@@ -19,6 +19,7 @@ import {
   unionRects
 } from '../../common/rects'
 import { hexColor } from '../colour/hex-color'
+import { meanColor } from '../colour/mean-color'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
@@ -182,15 +183,8 @@ export async function pageSource(
     const draw = () => drawFigure(doc, page, figure, drawn.geo, drawn.turns)
     const png =
       pictures === 'places' ? new Uint8Array() : await engine.encodePicture(draw(), 'image/png', 1)
-    shown.push({
-      x,
-      y,
-      w,
-      h,
-      png,
-      behind,
-      labels: labels.map(({ words }) => textOfWords(words)).join(' ')
-    })
+    const texts = labels.map(({ words }) => textOfWords(words))
+    shown.push({ x, y, w, h, png, behind, labels: texts.join(' ') })
   }
   return pack({ ...source, pictures: shown })
 }
@@ -282,23 +276,16 @@ function nameFills(
   )
   const rect = { x, y, w, h }
   const look = { rect, scale: FILL_SCALE, forms: false, hideText: true }
-  const { w: width, h: height, data } = render(doc, page, look)
+  const shown = render(doc, page, look)
   for (const { fill, area } of black) {
     const [left, top] = [area.x - rect.x, area.y - rect.y].map(place => place * FILL_SCALE)
     const [right, bottom] = [left + area.w * FILL_SCALE, top + area.h * FILL_SCALE]
-    const sums = [0, 0, 0]
-    let count = 0
     // Without its edges, which may be ruled.
-    for (let row = Math.ceil(top); row < Math.max(top + 1, bottom - 1); row++)
-      for (let column = Math.ceil(left); column < Math.max(left + 1, right - 1); column++) {
-        const at = 4 * (Math.min(row, height - 1) * width + Math.min(column, width - 1))
-        for (let i = 0; i < 3; i++) sums[i] += data[at + i]
-        count++
-      }
-    const mean = sums.map(sum => Math.round(sum / Math.max(1, count)))
+    const [x, y] = [Math.min(Math.ceil(left), shown.w - 1), Math.min(Math.ceil(top), shown.h - 1)]
+    const [w, h] = [Math.max(left + 1, right - 1) - x, Math.max(top + 1, bottom - 1) - y]
+    const mean = meanColor(shown, { x, y, w, h }).map(Math.round)
     const isPaper = Math.min(...mean) > NEAR_WHITE
-    if (count && Math.max(...mean) > NEAR_BLACK)
-      fill.color = isPaper ? 'ffffff' : hexColor(mean).slice(1)
+    if (Math.max(...mean) > NEAR_BLACK) fill.color = isPaper ? 'ffffff' : hexColor(mean).slice(1)
   }
 }
 

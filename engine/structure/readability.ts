@@ -1,6 +1,7 @@
 // Whether people can read what a page says: as text instead of a picture of it, and dark enough.
 import { type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../../common/page-objects'
+import { meanColor } from '../colour/mean-color'
 import { objectsOf } from '../content/loaded-page'
 import { eachDrawn, shownBox } from '../content/objects/drawn-objects'
 import { fillOf, fontSizeOf, matrixOf } from '../content/objects/object-reading'
@@ -9,7 +10,7 @@ import { withPage } from '../content/page-edit'
 import type { OpenDocument } from '../open-document'
 import { pacer } from '../pacing'
 import { render } from '../reading/rendering'
-import type { PagePixels, Rect } from '../types'
+import type { Rect } from '../types'
 
 export interface Readability {
   /** Pages that are only a picture of text. */
@@ -90,15 +91,6 @@ function readPage(doc: OpenDocument, page: number) {
 function isPaleWhereItLies(doc: OpenDocument, page: number, pale: PaleText[]): boolean {
   const paper = render(doc, page, { scale: 1, forms: false, hideText: true })
   return pale.some(({ color, box, needed }) => contrast(color, meanColor(paper, box)) < needed)
-}
-
-function meanColor({ w, h, data }: PagePixels, box: Rect): Rgb {
-  const sum = [0, 0, 0]
-  let count = 0
-  for (let y = Math.floor(box.y); y < Math.min(h, box.y + box.h); y++)
-    for (let x = Math.floor(box.x); x < Math.min(w, box.x + box.w); x++, count++)
-      for (let i = 0; i < 3; i++) sum[i] += data[4 * (y * w + x) + i]
-  return count ? sum.map(value => value / count) : WHITE
 }
 
 /** The contrast ratio of two colours as WCAG 2 defines it, from 1 to 21. */
