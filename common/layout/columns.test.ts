@@ -228,3 +228,18 @@ for (const [what, xs, rows] of LISTS)
     const [source] = await sourcesOf([[['Unit seven', 72, 60, { size: 14 }], ...placed]])
     assert.deepEqual(pageRows(source!).slice(1), rows)
   })
+
+test('answers that stand lower than the labels beside them are no column of text', async () => {
+  const labels = 'Given name|Family name|Street|Postcode|City|Country|Date of birth|Telephone'
+  const answers = 'Magdalena|Ng|Mill Lane 27|LS1 4AP|Leeds|England|14 May 1986|0113 555 0142'
+  const [source] = await sourcesOf([
+    [
+      ...stacked(labels.split('|'), 50, 100, { pitch: 24 }),
+      ...stacked(answers.split('|'), 250, 104, { pitch: 24 })
+    ]
+  ])
+  const { phrases, w } = source!
+  for (const { words } of phrases.filter(({ x }) => x > 200))
+    for (const word of words) word.look = { ...word.look, answer: true }
+  assert.equal(splitColumns(phrases, [], w, 10).length, 1)
+})
