@@ -810,6 +810,20 @@ test('where a file tags each line as a paragraph, its tags part none', async () 
   assert.equal(pageModel(source, 10).blocks.length, 1)
 })
 
+test('a tag alone parts no sentence, nor does a line without one', async () => {
+  const lines = [
+    'The club has printed its new rules, which are longer than last year, and',
+    'which all members find in the hall. Those who have questions ask the',
+    'board, whose members answer every letter within a week of its date, and',
+    'Thomas Miller answers those that have to do with money and its use here.'
+  ]
+  const [source] = await sourcesOf([stacked(lines, 72, 100)])
+  for (const [i, block] of [1, 1, 2, undefined].entries())
+    for (const word of source!.phrases[i]!.words)
+      word.tag = block ? { block, type: 'P' } : undefined
+  assert.equal(pageModel(source!, 10).blocks.length, 1)
+})
+
 test('columns are read one after the other, whatever order they are drawn in', async () => {
   const line = (name: string) => `and ${name} has words enough to fill up a column of`
   const rows = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [
