@@ -25,7 +25,7 @@ export function noteStretched(phrases: Phrase[]): void {
   const wide = [...rows.keys()].filter(i => lines[i].some(isWide))
   const texts = phrases.filter(({ words }) => words.length > 2)
   const endsNear = cached((place: number) =>
-    texts.filter(one => one.words.some(({ x }) => Math.abs(x - place) < SAME_PLACE)).map(rightOf)
+    texts.filter(text => text.words.some(({ x }) => Math.abs(x - place) < SAME_PLACE)).map(rightOf)
   )
   const evenFrom = cached((words: Word[]) =>
     cached((from: number) => evenWords(words.slice(from), true))

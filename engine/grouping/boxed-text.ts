@@ -15,9 +15,9 @@ export function boxedTexts({ phrases, fills }: PageSource): Phrase[][] {
   const texts: Phrase[][] = []
   if (fills.length > MOST_BOXES) return texts
   for (const box of fills) {
-    const isInside = (one: Phrase) => !one.angle && holdsCentre(box, one)
+    const isInside = (phrase: Phrase) => !phrase.angle && holdsCentre(box, phrase)
     const inside = phrases.filter(isInside)
-    const isKnown = texts.some(own => own.some(one => inside.includes(one)))
+    const isKnown = texts.some(text => text.some(phrase => inside.includes(phrase)))
     if (isKnown || inside.length < 2 || inside.length === phrases.length) continue
     const lines = linesOf(inside)
     const goesOn = lines.some(
@@ -25,12 +25,12 @@ export function boxedTexts({ phrases, fills }: PageSource): Phrase[][] {
     )
     if (!goesOn || lines.some(({ cells }) => cells.length > 1)) continue
     const isBeside = ({ base }: Phrase) => base > box.y && base < bottomOf(box)
-    const isNear = (one: Phrase) =>
-      one.x < rightOf(box) &&
-      rightOf(one) > box.x &&
-      one.y < bottomOf(box) + NEAR * one.size &&
-      bottomOf(one) > box.y - NEAR * one.size
-    const others = phrases.filter(one => !isInside(one))
+    const isNear = (phrase: Phrase) =>
+      phrase.x < rightOf(box) &&
+      rightOf(phrase) > box.x &&
+      phrase.y < bottomOf(box) + NEAR * phrase.size &&
+      bottomOf(phrase) > box.y - NEAR * phrase.size
+    const others = phrases.filter(phrase => !isInside(phrase))
     if (others.some(isBeside) && !others.some(isNear)) texts.push(inside)
   }
   return texts

@@ -66,7 +66,7 @@ export function lowCells(doc: OpenDocument, page: number): TextPart[] {
       const cell = [piece]
       for (let at = i - 1; isNext(cell[0], pieces[at], clip); at--) cell.unshift(pieces[at])
       for (let at = i + 1; isNext(cell.at(-1)!, pieces[at], clip); at++) cell.push(pieces[at])
-      for (const one of cell) taken.add(one)
+      for (const part of cell) taken.add(part)
       const box = turnedBox(clip, angle)
       const lines = linesOf(cell).map((line, n, all): PartLine => {
         const above = all[n - 1]

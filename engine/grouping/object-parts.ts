@@ -32,8 +32,8 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
   const { engine } = doc
   return withPage(doc, page, loaded => {
     const source = textSource(doc, page, { isQuick: true })
-    const found = partsOf(source)
-    const parts = taggedParts(found)
+    const texts = partsOf(source)
+    const parts = taggedParts(texts)
     const order = readingOrder(engine, loaded, doc.geo(page).rot)
     const textPage = loaded.getTextPage()
     const places = new Map(objectsOf(engine, loaded).map((object, k) => [object, k]))
@@ -49,21 +49,21 @@ export function objectParts(doc: OpenDocument, page: number): ObjectParts {
       return [...ks]
     }
     const shown = parts.map(objectsIn)
-    const own = inOne(shown)
+    const alone = inOne(shown)
     return {
       parts: parts.map((part, i) => {
         const column = part.cell && `${part.cell.table} ${part.cell.column}`
         return {
-          ks: own[i]!,
+          ks: alone[i]!,
           isNamed: !!part.cell || !!part.isTagged,
           column,
           room: part.cell && roomIn(part),
           end: part.cell && bottomOf(part)
         }
       }),
-      flows: parts.length < found.length ? inOne(found.map(objectsIn)) : own,
-      rows: rowsAcross(parts, shown, own),
-      columns: columnsAmong(found),
+      flows: parts.length < texts.length ? inOne(texts.map(objectsIn)) : alone,
+      rows: rowsAcross(parts, shown, alone),
+      columns: columnsAmong(texts),
       tables: tablesAmong(parts)
     }
   })
@@ -94,8 +94,8 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
     // A few lines may reach into the gutter.
     const columns = Array.from(
       groupBy(band, ({ cols }) => cols!.left),
-      ([x, own]) => {
-        const right = Math.max(own[0]!.cols!.right, ...own.map(rightOf))
+      ([x, column]) => {
+        const right = Math.max(column[0]!.cols!.right, ...column.map(rightOf))
         return { x, y, w: right - x, h }
       }
     )
@@ -122,8 +122,8 @@ function roomIn(cell: TextPart): number {
 }
 
 /** The objects of each row of which one reaches into several parts. */
-function rowsAcross(parts: TextPart[], shown: number[][], own: number[][]): number[][] {
-  const known = new Set(own.flat())
+function rowsAcross(parts: TextPart[], shown: number[][], alone: number[][]): number[][] {
+  const known = new Set(alone.flat())
   const rows = groupBy([...parts.keys()], i => {
     const { cell } = parts[i]!
     return cell && `${cell.table} ${cell.row}`

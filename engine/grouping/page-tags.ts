@@ -35,13 +35,13 @@ export function tagsByMcid(doc: OpenDocument, page: number): (TextTag | null)[] 
   return lookInto(
     doc,
     file => {
-      const own = known.get(loaded) ?? knownOf(file)
-      known.set(loaded, own)
+      const structure = known.get(loaded) ?? knownOf(file)
+      known.set(loaded, structure)
       const number = pageNumbers(doc)[page]
-      if (!own || !number) return null
+      if (!structure || !number) return null
       const owner = file.dict(new Ref(number, 0))
-      const elements = own.tree.elementsOf(owner)
-      return elements.length ? elements.map(element => tagOf(file, own, element)) : null
+      const elements = structure.tree.elementsOf(owner)
+      return elements.length ? elements.map(element => tagOf(file, structure, element)) : null
     },
     true
   )
@@ -56,8 +56,8 @@ function knownOf(file: EditedFile): Known | null {
 /** The block around a piece of marked content, and the cell, row and table or list item around that. */
 function tagOf(file: EditedFile, { roles, tags }: Known, content: PdfValue): TextTag | null {
   if (!(content instanceof Ref)) return null
-  const found = tags.get(content.num)
-  if (found !== undefined) return found
+  const earlier = tags.get(content.num)
+  if (earlier !== undefined) return earlier
   const typeOf = (element: PdfDict) => {
     let type = String(file.resolve(element.get('S')) ?? '').slice(1)
     // A role may be mapped to another role.
@@ -128,8 +128,8 @@ export function tagsOfObjects(
   page: Pick<LoadedPage, 'pagePtr'>,
   tags: (TextTag | null)[] | null
 ): Map<number, TextTag> {
-  const found = new Map<number, TextTag>()
-  if (!tags) return found
+  const byObject = new Map<number, TextTag>()
+  if (!tags) return byObject
   for (const object of objectsOf(engine, page)) {
     // A drawing may have a hundred thousand paths.
     if (engine.m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
@@ -138,7 +138,7 @@ export function tagsOfObjects(
       undefined
     )
     const tag = mcid === undefined ? null : tags[mcid]
-    if (tag) found.set(object, tag)
+    if (tag) byObject.set(object, tag)
   }
-  return found
+  return byObject
 }

@@ -79,10 +79,10 @@ export interface FoundPart extends TextPart {
 export function partsOf(source: PageSource): FoundPart[] {
   const boxed = boxedTexts(source)
   if (boxed.length) {
-    const phrases = source.phrases.filter(one => !boxed.some(own => own.includes(one)))
+    const phrases = source.phrases.filter(phrase => !boxed.some(text => text.includes(phrase)))
     // Where a box has no room left, its centred lines had to end.
-    const partsIn = (own: Phrase[]) =>
-      partsOf({ ...source, w: rightOf(unionRects(own)), phrases: own, fills: [] })
+    const partsIn = (text: Phrase[]) =>
+      partsOf({ ...source, w: rightOf(unionRects(text)), phrases: text, fills: [] })
     return [...(phrases.length ? partsOf({ ...source, phrases }) : []), ...boxed.flatMap(partsIn)]
   }
   const aside = inMargins(source)
@@ -112,7 +112,7 @@ export function partsOf(source: PageSource): FoundPart[] {
 const notesOf = (source: PageSource, phrases: Phrase[]): FoundPart[] =>
   phrases.some(({ words }) => words.some(({ text }) => /\p{L}/u.test(text) && !Number(text)))
     ? partsOf({ ...source, phrases })
-    : phrases.map(one => partOf(phraseParts([one])))
+    : phrases.map(phrase => partOf(phraseParts([phrase])))
 
 /** The share of a page's width that a line of its text has at least, and how many of them show its margins. */
 const [LONG, FEWEST] = [0.4, 6]
@@ -157,7 +157,7 @@ const POINTS = /^[([]\d{1,2}[)\]]$/
  */
 function lineNumbers(phrases: Phrase[]): Phrase[] {
   const points = phrases.filter(({ words }) => POINTS.test(textOfWords(words)))
-  const right = Math.max(...phrases.map(one => (points.includes(one) ? 0 : rightOf(one))))
+  const right = Math.max(...phrases.map(phrase => (points.includes(phrase) ? 0 : rightOf(phrase))))
   if (points.length > 2 && points.every(({ x }) => x > right)) return points
   const numberOf = ({ words }: Phrase) => Number(words.length === 1 && words[0]!.text)
   const numbers = phrases.filter(numberOf).sort((a, b) => a.y - b.y)

@@ -74,15 +74,15 @@ function unseenCharacters(
   const textPageOf = () => ctx.getTextPage()
   const covered = commentAreas(doc, page, geo)
   const objects = objectsOf(doc.engine, ctx)
-  const found = findSuspects(doc, { objects, covered, onlyFaint }, textPageOf, geo)
-  if (!found.suspects.length) return []
-  const unseen = withoutInk(doc, page, found, geo)
+  const doubts = findSuspects(doc, { objects, covered, onlyFaint }, textPageOf, geo)
+  if (!doubts.suspects.length) return []
+  const unseen = withoutInk(doc, page, doubts, geo)
   // Some scans have their text painted, under the picture. Among other text it was covered up.
-  const isUnderScan = 2 * unseen.length > found.count
+  const isUnderScan = 2 * unseen.length > doubts.count
   const isRecognised = (char: Unseen) =>
     char.isOnInk &&
     (char.isUnpainted || isUnderScan) &&
-    found.images.some(image => holdsCentre(image, char))
+    doubts.images.some(image => holdsCentre(image, char))
   return unseen.filter(char => !isRecognised(char))
 }
 
