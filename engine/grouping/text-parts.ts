@@ -67,7 +67,7 @@ function without(source: PageSource, parts: TextPart[]): PageSource {
   return { ...source, phrases }
 }
 
-export interface FoundPart extends TextPart {
+interface FoundPart extends TextPart {
   /** The paragraph that the file's tags call it a piece of. */
   block?: number
   /** Only those tags show that it is one paragraph. */

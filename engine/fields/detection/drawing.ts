@@ -1,12 +1,12 @@
 // What field detection looks at: a page's characters and the outlines of its paths, in page points.
-import { apply, IDENTITY, type Matrix, multiply } from '../../../common/matrix'
+import { apply, type Matrix, multiply } from '../../../common/matrix'
 import { OBJECT } from '../../../common/page-objects'
 import { bottomOf, holdsCentre, overlaps, rightOf, unionRects } from '../../../common/rects'
-import { objectsOf, objectsOfForm } from '../../content/loaded-page'
+import { objectsOf } from '../../content/loaded-page'
+import { eachDrawn } from '../../content/objects/drawn-objects'
 import {
   drawModeOf,
   fillOf,
-  isActive,
   matrixOf,
   type Rgba,
   strokeOf
@@ -79,7 +79,7 @@ function charOf({ text, x, w, base, angle, look: { size } }: Glyph): Char {
 
 const isInk = (color: Rgba | null) => !!color?.[3] && Math.min(...color.slice(0, 3)) < 253
 
-function readShapes(engine: PdfEngine, objects: Iterable<number>, geo: PageGeometry): Shape[] {
+function readShapes(engine: PdfEngine, objects: number[], geo: PageGeometry): Shape[] {
   const { m } = engine
   const shapes: Shape[] = []
   const tints: Rect[] = []
@@ -101,15 +101,10 @@ function readShapes(engine: PdfEngine, objects: Iterable<number>, geo: PageGeome
       if (tinted && Math.min(box.w, box.h) > 5) tints.push(box)
     }
   }
-  const visit = (object: number, outer: Matrix) => {
-    const type = m.FPDFPageObj_GetType(object)
-    if (type !== OBJECT.path && type !== OBJECT.form) return
-    if (shapes.length > MOST_SHAPES || !isActive(engine, object)) return
-    const matrix = multiply(matrixOf(engine, object), outer)
-    if (type === OBJECT.path) addPath(object, matrix)
-    else for (const inner of objectsOfForm(engine, object)) visit(inner, matrix)
-  }
-  for (const object of objects) visit(object, IDENTITY)
+  eachDrawn(engine, objects, (object, type, outer) => {
+    if (type === OBJECT.path && shapes.length <= MOST_SHAPES)
+      addPath(object, multiply(matrixOf(engine, object), outer))
+  })
   const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   return shapes.length > MOST_SHAPES ? [] : shapes.filter(({ box }) => holdsCentre(sheet, box))
 }
