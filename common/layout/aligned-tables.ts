@@ -148,7 +148,7 @@ function areNewHead(lines: TextLine[], rows: TextLine[]): boolean {
 function isInColumns({ cells }: TextLine, columns: Stretch[]): boolean {
   const taken = cells.flatMap(cell => inLine(cell, columns))
   const isApart = taken.length <= cells.length && new Set(taken).size === taken.length
-  return isApart && taken.length > Math.max(1, cells.length / 2)
+  return isApart && taken.length > cells.length / 2
 }
 
 /** Whether lines, of which the last one is a row, go on with the table: the better it fits, the further apart they may be. */
@@ -339,19 +339,6 @@ function isNumbered(rows: TextLine[][]): boolean {
   return next.length > 0 && next.length === lines.length - 1 && 2 * rests.length > next.length
 }
 
-/** In ems: the spaces of a stretched line differ by less, as far as ink shows it. */
-const EVEN = 0.2
-
-/** Whether the gaps of each line are alike, as no table has them whose cells differ. A single gap tells nothing. */
-function areEven(lines: TextLine[]): boolean {
-  const differences = lines.flatMap(({ cells, size }) => {
-    const words = cells.flatMap(cell => cell.words)
-    const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
-    return gaps.length > 1 ? (Math.max(...gaps) - Math.min(...gaps)) / size : []
-  })
-  return 2 * differences.length > lines.length && differences.every(difference => difference < EVEN)
-}
-
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
 function isStretched(rows: TextLine[][]): boolean {
   const lines = rows.flat()
@@ -362,14 +349,11 @@ function isStretched(rows: TextLine[][]): boolean {
   const isFull = (line: TextLine) =>
     w - line.w < line.size / 2 || (line.cells.length === 1 && line.cells[0]!.words.length === 1)
   const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
-  // On a scan, some spaces of justified text are as wide as gutters.
-  const isScanned = cells.every(({ words }) => words[0]!.look.invisible)
-  const isText = isScanned && rests.length > 0 && rests.length === lines.length - 1
   return (
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
-    (isText || words.length < 1.7 * cells.length) &&
-    (!words.some(word => /\d/.test(word)) || areEven(lines))
+    words.length < 1.7 * cells.length &&
+    !words.some(word => /\d/.test(word))
   )
 }
 

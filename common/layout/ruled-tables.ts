@@ -41,9 +41,7 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
   const level = rest.filter(one => !one.angle && !grids.some(({ box }) => holdsCentre(box, one)))
   for (const { box, members } of grids) {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
-    // No grid holds a table and the text beside it, or another one.
-    const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
-    if (inside.length < 2 || named.size > 1 || box.h <= SNAP) continue
+    if (inside.length < 2 || box.h <= SNAP) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
     const grid = withHeads({ ...source, rules: members, phrases: level }, box, jump)
