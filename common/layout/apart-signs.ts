@@ -4,8 +4,9 @@ import { CURRENCY } from '../currencies'
 import { bottomOf, type Rect, rightOf } from '../rects'
 import { withWords } from './jumps'
 import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
+import type { TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, isAmount, overlap, type Stretch } from './table-columns'
+import { columnAt, findColumns, isAmount, overlap, type Stretch } from './table-columns'
 
 const STROKE = /^[-−–]$/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
@@ -154,22 +155,21 @@ const isParted = (word: Word, next: Word, rules: Rect[]) =>
 
 /** The names of the columns, which may have several lines, below a title that reaches over some of them. */
 function headsAt(above: number, lines: Word[][]): Stretch[] {
-  let heads: Stretch[] = []
-  for (let i = above; i >= 0; i--) {
-    const [first, last] = [lines[i][0], lines[i + 1]?.[0]]
-    if (i < above && last.base - first.base > WRAPPED * first.look.size) break
-    let next = heads
-    for (const word of lines[i]) {
-      const isNear = (one: Stretch) => overlap(one, word) > -APART * word.look.size
-      const near = next.filter(isNear)
-      const x = Math.min(word.x, ...near.map(one => one.x))
-      const right = Math.max(rightOf(word), ...near.map(rightOf))
-      next = [...next.filter(one => !isNear(one)), { x, w: right - x }]
-    }
-    if (next.length < heads.length) break
-    heads = next
+  const heads = lines.slice(0, above + 1)
+  const isFar = ([word]: Word[], i: number) =>
+    i < above && lines[i + 1][0].base - word.base > WRAPPED * word.look.size
+  return findColumns(heads.slice(heads.findLastIndex(isFar) + 1).map(inPieces))
+}
+
+/** The words with those in one cell that no wide gap parts. */
+function inPieces(words: Word[]): Pick<TextLine, 'cells'> {
+  const cells: TextCell[] = []
+  for (const [i, word] of words.entries()) {
+    const last = cells.at(-1)
+    if (!last || isApart(words[i - 1], word)) cells.push({ ...word, words: [word] })
+    else last.w = rightOf(word) - last.x
   }
-  return heads.sort((a, b) => a.x - b.x)
+  return { cells }
 }
 
 /** Whether a stroke is at the left edge of an amount's cell: in another row, a figure ends right before its place. */

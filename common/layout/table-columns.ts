@@ -2,6 +2,8 @@
 import { rightOf } from '../rects'
 import type { TextLine } from './model'
 
+type Line = Pick<TextLine, 'cells'>
+
 export interface Stretch {
   x: number
   w: number
@@ -9,7 +11,7 @@ export interface Stretch {
 
 /** The stretch that a column's cells cover, and the lines that have one of them. */
 export interface Column extends Stretch {
-  lines: Set<TextLine>
+  lines: Set<Line>
 }
 
 /** By how much two stretches share the page's width. */
@@ -32,7 +34,7 @@ const hasAmounts = (column: Column) =>
   )
 
 /** The lines before any figures, and the first one of a table without. */
-function headingsAmong(lines: TextLine[]): Set<TextLine> {
+function headingsAmong(lines: Line[]): Set<Line> {
   const first = lines.findIndex(({ cells }) => cells.some(isAmount))
   return new Set(lines.slice(0, first < 0 ? 1 : first))
 }
@@ -70,7 +72,7 @@ function pairsAmong(
  * Cells that overlap from above are one column, however they are aligned. The rows with most cells come
  * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
  */
-export function findColumns(lines: TextLine[]): Column[] {
+export function findColumns(lines: Line[]): Column[] {
   const cells = lines.flatMap(line => line.cells.map(cell => ({ cell, line })))
   let columns: Column[] = []
   const shareLine = (a: Column, b: Column) => {
