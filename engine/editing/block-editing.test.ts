@@ -483,6 +483,19 @@ test('a name between amounts keeps its left edge when it grows', async () => {
   assert.deepEqual([named.text, Math.round(named.base![0])], ['Cyprus and Malta', 130])
 })
 
+test('the heading of amounts ends with them, also when all are equally long', async () => {
+  const rows = ['Costs', '12.50', '31.80'].map(
+    (word, i) =>
+      `BT /F1 10 Tf 20 ${250 - 14 * i} Td (Name) Tj ET BT /F1 10 Tf 150 ${250 - 14 * i} Td (${word}) Tj ET`
+  )
+  const row = { lines: [{ ks: [0, 1], bars: [] }], align: 0 }
+  await draw(rows.join(' '))
+  const runs = [{ text: read(row).replace('Costs', 'Costs in euros') }]
+  OPS.rewriteBlock(docs, 'doc', 0, row, { runs, texts: [0, 2, 4].map(k => [[k, k + 1]]) })
+  const { box } = objects().find(({ text }) => text === 'Costs in euros')!
+  assert.ok(Math.abs(box.x + box.w - 175) < 1)
+})
+
 test('larger type keeps clear of what stands above, and parts no figure from its sign', async () => {
   await draw(`${text('(above) Tj')} ${text('0 -12 Td (due: - 25.80) Tj')}`)
   const [above, own] = objects()

@@ -2,6 +2,7 @@
 import { groupBy } from '../../common/group-by'
 import { apply, type Matrix, multiply } from '../../common/matrix'
 import { matrixOf } from '../content/objects/object-reading'
+import { isAmount } from './blank-columns'
 import { type Cluster, type OldLine, type OldText, readRow } from './old-text'
 import type { PageGlyphs } from './page-glyphs'
 import type { NewLine } from './reflow'
@@ -64,8 +65,11 @@ export function rightEdges(
     )
   return own.map(({ left, right, text }, i) => {
     const endsHere = others.length > 0 && others.every(cells => isSame(cells[i]!.right, right))
-    // Numbers of one length start and end together.
-    const isColumn = !/\p{L}/u.test(text) || others.some(cells => !isSame(cells[i]!.left, left))
+    // Numbers of one length start and end together, perhaps with their heading.
+    const isColumn =
+      !/\p{L}/u.test(text) ||
+      others.some(cells => !isSame(cells[i]!.left, left)) ||
+      others.every(cells => isAmount(cells[i]!.text))
     return endsHere && isColumn ? right : undefined
   })
 }
