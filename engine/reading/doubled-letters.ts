@@ -5,8 +5,13 @@ import type { PdfEngine } from '../pdf-engine'
 import type { PageText } from '../types'
 import type { RowOrder } from './row-order'
 
-/** Quick to look for. No word has so many pairs in a row. */
-const PAIRS = /(?:(\p{L})\1){4}/u
+/**
+ * Quick to look for. No word has so many pairs in a row. Of letters in the same place PDFium itself says one, but both
+ * ligatures: "offiffice".
+ */
+const PAIRS = /(?:(\p{L})\1){4}|(ff[il]?|f[il])\2/u
+/** The letters of a ligature. */
+const LONGEST = 3
 
 /** In parts of a letter's size: the next letter of a word stands further away. */
 const NEAREST = 0.5
@@ -19,21 +24,31 @@ export function doubledLetters(
 ): RowOrder['spaces'] | null {
   if (!PAIRS.test(all)) return null
   const doubled: RowOrder['spaces'] = new Map()
+  const letters: { index: number; code: number; edges: Edges }[] = []
   const count = m.FPDFText_CountChars(textPage)
   mem.with(16, ptr => {
-    let last = { code: 0, left: 0, top: 0 }
     for (let index = 0; index < count; index++) {
       const code = m.FPDFText_GetUnicode(textPage, index)
-      if (code <= 32 || !m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
-      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i)) as Edges
-      const isTwin =
-        code === last.code &&
-        Math.abs(left - last.left) < NEAREST * (right - left) &&
-        Math.abs(top - last.top) < NEAREST * (top - bottom)
-      if (isTwin) doubled.set(index, '')
-      else last = { code, left, top }
+      if (code > 32 && m.FPDFText_GetLooseCharBox(textPage, index, ptr))
+        letters.push({ index, code, edges: [0, 1, 2, 3].map(i => mem.f32(ptr, i)) as Edges })
     }
   })
+  const isTwin = (a: number, b: number) => {
+    const [one, other] = [letters[a], letters[b]]
+    if (!one || one.code !== other?.code) return false
+    const [left, top, right, bottom] = other.edges
+    const [x, y] = [Math.abs(one.edges[0] - left), Math.abs(one.edges[1] - top)]
+    // The letters of one ligature share their place.
+    return x < NEAREST * (right - left) && y < NEAREST * (top - bottom) && (b - a > 1 || x + y > 0)
+  }
+  for (let i = 0; i < letters.length; i++)
+    for (let length = LONGEST; length; length--) {
+      const own = letters.slice(i + length, i + 2 * length)
+      if (own.length < length || !own.every((_, k) => isTwin(i + k, i + length + k))) continue
+      for (const { index } of own) doubled.set(index, '')
+      i += 2 * length - 1
+      break
+    }
   return doubled
 }
 
