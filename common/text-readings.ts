@@ -198,6 +198,18 @@ function unnumberedOrder(page: PageText, chars: string[], numbers: Set<number>):
   return [...chars.keys()].flatMap(i => (isLineEnd(i) ? LINE_BREAK : numbers.has(i) ? [] : i))
 }
 
+/** In a mail's answer, these begin each line of what it answers to. */
+const QUOTE_MARKS = /(?<=^|\n)(?:> ?)+/g
+
+/** All characters without such signs, past which a name or a number goes on. */
+function unquotedOrder({ chars }: PageText): number[] {
+  const marks = [...oneUnitEach(chars).matchAll(QUOTE_MARKS)]
+  const signs = new Set(
+    marks.flatMap(({ 0: { length }, index }) => Array.from({ length }, (_, i) => index + i))
+  )
+  return marks.length > 1 ? [...chars.keys()].filter(i => !signs.has(i)) : []
+}
+
 /** Keeps the indices of the characters. */
 const oneUnitEach = (chars: string[]) => chars.map(char => char[0] ?? ' ').join('')
 
@@ -339,6 +351,7 @@ function readingsAtLineEnds(
     tabsBetweenColumns ? [] : spacedOrder(page),
     tabsBetweenColumns ? [] : fieldOrder(page),
     unnumberedOrder(page, chars, numbers.all),
+    unquotedOrder(page),
     partOrder(parted, true),
     partOrder(parted, false)
   ]
