@@ -9,7 +9,7 @@ import type { RowOrder } from './row-order'
  * Quick to look for. No word has so many pairs in a row. Of letters in the same place PDFium itself says one, but both
  * ligatures: "offiffice".
  */
-const PAIRS = /(?:(\p{L})\1){4}|(ff[il]?|f[il])\2/u
+const PAIRS = /(?:([^\0-@])\1){4}|(ff[il]?|f[il])\2/
 /** The letters of a ligature. */
 const LONGEST = 3
 
@@ -73,7 +73,7 @@ export function countRepeated({ n, chars, boxes, flags }: PageText): number {
     )
   for (let i = 0; i < n; i++) {
     if (chars[i] === '\n') start = i + 1
-    if (!(flags[i] & HAS_BOX) || !chars[i].trim()) continue
+    if (!(flags[i] & HAS_BOX) || chars[i] <= ' ') continue
     if (last >= start && boxes[4 * last] - boxes[4 * i] > FAR_BACK * boxes[4 * i + 3])
       for (let k = start; k < last; k++)
         if (Array.from({ length: FEWEST }, (_, j) => j).every(j => isTwin(k + j, i + j)))
