@@ -4,14 +4,7 @@ import { bottomOf, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
-import {
-  inCells,
-  type Jump,
-  NARROWEST_GAP,
-  partedBefore,
-  withCells,
-  withNarrowColumns
-} from './jumps'
+import { type Jump, NARROWEST_GAP, partedBefore, withAllCells, withCells } from './jumps'
 import { hasMarker, isFixedPitch, isNumberedCode, isOneNumber } from './lines'
 import type { TableBlock, TextCell, TextLine } from './model'
 import { FIGURE } from './row-signs'
@@ -21,6 +14,9 @@ import {
   type Column,
   columnAt,
   findColumns,
+  hasAmounts,
+  headsOf,
+  inLine,
   isAmount,
   overlap,
   type Stretch
@@ -54,10 +50,6 @@ const [NEAR, FAR]: [Reach, Reach] = [
   { room: 7, lines: 8 }
 ]
 
-/** Those of some columns or cells that stand above or below a cell. */
-export const inLine = <One extends Stretch>(cell: Stretch, among: One[]) =>
-  among.filter(other => overlap(other, cell) > 0)
-
 const isWithin = ({ room }: Reach, above: TextLine, line: TextLine) =>
   line.y - bottomOf(above) < room * line.size
 
@@ -77,10 +69,8 @@ export function withAlignedTables(
 
 function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLine | TableBlock)[] {
   // Text may have gaps as wide below each other.
-  const narrow = !jump && lines.some(hasFigure) ? withNarrowColumns(lines) : lines
-  const parted = lines.map((line, i) =>
-    jump ? inCells(line, jump) : hasFigure(line) ? narrow[i]! : line
-  )
+  const whole = jump || lines.some(hasFigure) ? withAllCells(lines, jump) : lines
+  const parted = lines.map((line, i) => (jump || hasFigure(line) ? whole[i]! : line))
   const items: (TextLine | TableBlock)[] = []
   for (let from = 0; from < lines.length; ) {
     const run = runFrom(parted, from)
@@ -100,9 +90,9 @@ function withTables(source: PageSource, lines: TextLine[], jump: Jump): (TextLin
         from = at
       } else if (hasCells(parted[at]!)) break
     }
-    const heads = Math.max(1, run.findIndex(hasAmounts))
-    const others = run.slice(heads)
-    for (const [i, head] of run.slice(0, heads).entries())
+    const heads = headsOf(run)
+    const others = run.slice(heads.length)
+    for (const [i, head] of heads.entries())
       if (others.some(({ cells }) => cells.length > head.cells.length))
         run[i] = asNames(head, others) ?? head
     while (isFree(from - 1) && beginsRow(parted[from - 1]!, run)) {
@@ -134,8 +124,6 @@ function levelWith(lines: TextLine[], at: number): TextLine {
 
 /** So much further than usual below the last row stands the title of another table. */
 const APART = 1.2
-
-const hasAmounts = ({ cells }: TextLine) => cells.some(isAmount)
 
 /** Whether lines name the columns of another table than the rows above, whose title stands apart from those. */
 function areNewHead(lines: TextLine[], rows: TextLine[]): boolean {
@@ -273,7 +261,7 @@ function tablesIn(
   parted: TextLine[],
   jump: Jump
 ): (TextLine | TableBlock)[] {
-  const cells = jump ? parted : withNarrowColumns(parted)
+  const cells = jump ? parted : withAllCells(parted)
   const columns = findColumns(cells)
   const { x, w } = unionRects(cells)
   const isAcross = (rule: Stretch) => overlap(rule, { x, w }) > 0.9 * w
@@ -349,10 +337,13 @@ function isStretched(rows: TextLine[][]): boolean {
   const isFull = (line: TextLine) =>
     w - line.w < line.size / 2 || (line.cells.length === 1 && line.cells[0]!.words.length === 1)
   const rests = lines.slice(1).filter((line, i) => isMidSentence(lines[i]!.text, line.text))
+  // On a scan, some spaces of justified text are as wide as gutters.
+  const isScanned = cells.every(({ words }) => words[0]!.look.invisible)
+  const isText = isScanned && rests.length > 0 && rests.length === lines.length - 1
   return (
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
-    words.length < 1.7 * cells.length &&
+    (isText || words.length < 1.7 * cells.length) &&
     !words.some(word => /\d/.test(word))
   )
 }

@@ -6,7 +6,7 @@ import { withWords } from './jumps'
 import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
 import type { TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, findColumns, isAmount, overlap, type Stretch } from './table-columns'
+import { columnAt, findColumns, inLine, isAmount, overlap, type Stretch } from './table-columns'
 
 const STROKE = /^[-−–]$/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
@@ -126,7 +126,6 @@ const endsFigure = (one: Word, words: Word[], space: number) =>
 const goesOn = (word: Word, next: Word, space: number) =>
   isOneNumber(word, next) || (isCurrency(next) && !isApart(word, next, space))
 
-const over = (words: Word[], place: Stretch) => words.filter(one => overlap(one, place) > 0)
 const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
 /** The lines between the headings above and below an amount. */
@@ -135,7 +134,7 @@ const rowsAround = (sign: Sign, lines: Word[][]) => tableAround(sign, lines).row
 function tableAround({ at, figure }: Sign, lines: Word[][]) {
   const isYear = ({ text }: Word) => /(?:^|\D)(?:19|20)\d\d$/.test(text)
   const isHead = (words: Word[]) => {
-    const above = over(words, figure)
+    const above = inLine(figure, words)
     return above.some(isName) || (above.some(isYear) && !words.some(isAmount))
   }
   const below = lines.slice(at).findIndex(isHead)
@@ -178,7 +177,7 @@ function isEdge(sign: Sign, lines: Word[][]): boolean {
   const isBefore = (one: Word) =>
     isAmount(one) && rightOf(one) <= word.x && word.x - rightOf(one) < EDGE * word.look.size
   const hasEdge = (words: Word[]) =>
-    words.some(isBefore) && !over(words, word).length && over(words, figure).some(isAmount)
+    words.some(isBefore) && !inLine(word, words).length && inLine(figure, words).some(isAmount)
   return isStroke(word) && isApart(word, amount) && rowsAround(sign, lines).some(hasEdge)
 }
 
@@ -204,8 +203,8 @@ function isInOwnColumn(sign: Sign, lines: Word[][], haveEdges: () => boolean): b
 const isNone = (sign: Sign, lines: Word[][]) =>
   rowsAround(sign, lines).some(
     words =>
-      over(words, sign.figure).some(isAmount) &&
-      over(words, sign.word).some(
+      inLine(sign.figure, words).some(isAmount) &&
+      inLine(sign.word, words).some(
         one => endsFigure(one, words, sign.space) && overlap(one, sign.figure) <= 0
       )
   )
@@ -213,9 +212,9 @@ const isNone = (sign: Sign, lines: Word[][]) =>
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */
 function isAtEdge(sign: Sign, lines: Word[][]): boolean {
   const { word, figure } = sign
-  const rows = rowsAround(sign, lines).filter(words => over(words, figure).length)
+  const rows = rowsAround(sign, lines).filter(words => inLine(figure, words).length)
   // A longer amount reaches as far.
-  const edges = rows.map(words => over(words, word).filter(one => overlap(one, figure) <= 0))
+  const edges = rows.map(words => inLine(word, words).filter(one => overlap(one, figure) <= 0))
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
   const isFigure = (words: Word[], i: number) =>

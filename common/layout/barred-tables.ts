@@ -3,7 +3,7 @@
 import { bottomOf, holdsCentre, type Rect, rightOf } from '../rects'
 import { endsSentence, hasSentence } from '../text-lines'
 import { hasCells, isRow, withAlignedTables } from './aligned-tables'
-import { inCells, type Jump, narrowJump } from './jumps'
+import { type Jump, withAllCells } from './jumps'
 import { linesOf, textOfWords } from './lines'
 import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
@@ -23,10 +23,9 @@ export function barredTables(
   const [{ x, y, w }, last] = [bars[0]!, bars.at(-1)!]
   const level = phrases.filter(({ angle }) => !angle)
   const whole = linesOf(level.filter(one => one.x + one.w / 2 > x && one.x + one.w / 2 < x + w))
-  const told = jump ?? narrowJump(whole)
-  const lines = whole
-    .filter(line => line.y > y - FARTHEST && line.y < last.y + FARTHEST)
-    .map(line => inCells(line, told))
+  const lines = withAllCells(whole, jump).filter(
+    line => line.y > y - FARTHEST && line.y < last.y + FARTHEST
+  )
   /** Text between two tables, or beyond the ends of the rules. */
   const isText = (slab: TextLine[], [above, below]: Rect[]) => {
     const isWide = (line?: TextLine) =>

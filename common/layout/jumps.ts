@@ -176,7 +176,7 @@ const wordAt = ({ words }: Phrase, side: -1 | 1) =>
   words.reduce((a, b) => (side * (b.x - a.x) > 0 ? b : a))
 
 /** The line with a cell for each place that the pen jumps to. */
-export function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
+function inCells(line: TextLine, jump: NonNullable<Jump>): TextLine {
   const led = behindDots(line)
   const isFirst = (word: Word, last: Word) => led.includes(word) || isJump(last, word, jump)
   const pieces = line.phrases.flatMap(phrase => partedBefore(phrase, isFirst))
@@ -195,7 +195,7 @@ const SPACE = 0.3
 export const NARROWEST_GAP = 0.4
 
 /** Tells the cells of lines whose file has no spaces, so that any gap may be one. */
-export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
+const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
   least: Number.POSITIVE_INFINITY,
   ...closeCells(
     lines.flatMap(({ phrases }) => phrases),
@@ -204,11 +204,9 @@ export const narrowJump = (lines: TextLine[]): NonNullable<Jump> => ({
   )
 })
 
-/** The lines from top to bottom, with their cells parted where close columns tell it, too. */
-export function withNarrowColumns(lines: TextLine[]): TextLine[] {
-  const jump = narrowJump(lines)
-  return lines.map(line => inCells(line, jump))
-}
+/** The lines from top to bottom with all their cells, which their columns tell where no jump does. */
+export const withAllCells = (lines: TextLine[], jump: Jump = narrowJump(lines)): TextLine[] =>
+  lines.map(line => inCells(line, jump))
 
 /** The line with these pieces. `isOne`: whether neighbours are one cell. */
 export function withCells(

@@ -7,6 +7,7 @@ import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Decorate, drawRule, type Placed, sourcesOf } from '../../tests/laid-out'
 import type { TableBlock } from './model'
 import { pageModel } from './page-model'
+import type { PageSource, Word } from './source-types'
 
 const PAPERS = 48
 
@@ -579,22 +580,40 @@ const SCANNED: [about: string, placed: ReturnType<typeof cellsAt>, rows: string[
   ]
 ]
 
+/** The page as if recognition had read its words. */
+function recognized(source: PageSource): PageSource {
+  const read = (word: Word): Word => ({
+    ...word,
+    typed: false,
+    look: { ...word.look, invisible: true }
+  })
+  const phrases = source.phrases.map(phrase => ({ ...phrase, words: phrase.words.map(read) }))
+  return { ...source, phrases }
+}
+
 const scans = sourcesOf(SCANNED.map(([, placed, rows]) => placed(rows)))
 
 for (const [i, [about, , rows]] of SCANNED.entries())
   test(`on a scan: ${about}`, async () => {
     const source = (await scans)[i]!
-    for (const phrase of source.phrases)
-      phrase.words = phrase.words.map(word => ({
-        ...word,
-        typed: false,
-        look: { ...word.look, invisible: true }
-      }))
     assert.deepEqual(
-      pageRows(source),
+      pageRows(recognized(source)),
       rows.map(row => row.map(plain))
     )
   })
+
+test('on a scan: a letter has gaps where words were blacked out, and is no table', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['thank you for your call. Please write to', 72, 100],
+      ['before Friday', 400, 100, { right: true }],
+      ['since our office in Porto is closed. The rent', 72, 112],
+      ['goes to account', 400, 112, { right: true }]
+    ]
+  ])
+  const { blocks } = pageModel(recognized(source!), 10)
+  assert.ok(blocks.every(({ kind }) => kind === 'p'))
+})
 
 test('a heading in a table that is read from the right stands above the rows that it names', async () => {
   const [source] = await sourcesOf([

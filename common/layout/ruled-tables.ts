@@ -4,12 +4,12 @@ import { bottomOf, clusters, holdsCentre, type Rect, rightOf } from '../rects'
 import { inColumns } from './aligned-tables'
 import { areFigures, barredTables, goBeyond } from './barred-tables'
 import { barsOf } from './bars'
-import { inCells, type Jump, narrowJump } from './jumps'
+import { type Jump, withAllCells } from './jumps'
 import { lineOf, linesOf, phrasesByLine } from './lines'
 import type { TableBlock, TextLine } from './model'
 import type { PageSource, Phrase } from './source-types'
 import { gridOf, MOST_COLUMNS, SNAP } from './table-cells'
-import { findColumns, isAmount, overlap } from './table-columns'
+import { findColumns, inLine, isAmount, overlap } from './table-columns'
 import { rowsOf } from './table-rows'
 import { taggedTables } from './tagged-tables'
 
@@ -41,7 +41,9 @@ export function ruledTables(source: PageSource, jump: Jump): Tables {
   const level = rest.filter(one => !one.angle && !grids.some(({ box }) => holdsCentre(box, one)))
   for (const { box, members } of grids) {
     const inside = rest.filter(phrase => holdsCentre(box, phrase))
-    if (inside.length < 2 || box.h <= SNAP) continue
+    // No grid holds a table and the text beside it, or another one.
+    const named = new Set(inside.flatMap(({ words }) => words[0]!.tag ?? []).map(tag => tag.table))
+    if (inside.length < 2 || named.size > 1 || box.h <= SNAP) continue
     const lines = linesOf(inside)
     if (areFigures(lines) && goBeyond(lines, level)) continue
     const grid = withHeads({ ...source, rules: members, phrases: level }, box, jump)
@@ -176,9 +178,7 @@ function withUnruledColumns(drawn: number[], phrases: Phrase[], jump: Jump) {
   for (const c of drawn.slice(0, -1).keys()) {
     const isInside = ({ angle, x, w }: Phrase) => !angle && slotOf(drawn, x + w / 2) === c
     const inside = phrases.filter(isInside)
-    const plain = linesOf(inside)
-    const told = jump ?? narrowJump(plain)
-    const lines = plain.map(line => inCells(line, told))
+    const lines = withAllCells(linesOf(inside), jump)
     const rows = lines.filter(({ cells }) => cells.length > 1)
     const amounts = lines.filter(({ cells }) => isAmount(cells.at(-1)!))
     const marks = rows.filter(({ cells }) => cells.every(isValue))
@@ -218,9 +218,7 @@ function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): numb
     (isOpen && slabs[slab] === body && body!.filter(isFull).length > 2)
   // A heading over several columns has theirs below it.
   const isOver = ({ phrases }: TextLine, { cells }: TextLine) =>
-    phrases.some(
-      one => cells.filter(cell => cell.x < rightOf(one) && rightOf(cell) > one.x).length > 1
-    )
+    phrases.some(one => inLine(one, cells).length > 1)
   if (
     !slabs.some((_, slab) => isShared(slab)) &&
     !lines.some((line, i) => i && isOver(lines[i - 1]!, line))

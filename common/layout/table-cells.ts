@@ -101,10 +101,10 @@ export function tableCell(
   }
 }
 
-/** The rows of a table between these edges, which `add` fills, and whether the sides of its slots are drawn. */
-export function gridOf(source: PageSource, xs: number[], ys: number[]) {
+/** The rows of a table between these edges, which `add` fills, and whether the sides of its slots are drawn, at most `near` off. */
+export function gridOf(source: PageSource, xs: number[], ys: number[], near = SNAP) {
   const rows = ys.slice(1).map((): TableCell[] => [])
-  const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
+  const isNear = (place: number, edge: number) => Math.abs(place - edge) <= near
   const onRow = ys.map(edge => source.rules.filter(({ y, h }) => !h && isNear(y, edge)))
   const onColumn = xs.map(edge => source.rules.filter(({ x, w }) => !w && isNear(x, edge)))
   // The rules of a crooked scan come in pieces.
@@ -132,6 +132,7 @@ export function gridOf(source: PageSource, xs: number[], ys: number[]) {
     rows[r].push(cell)
     for (const row of rows.slice(r + 1, low))
       row.push({ ...cell, text: '', phrases: [], content: [], covered: true })
+    return cell
   }
   const table = (): TableBlock => {
     for (const row of rows) row.sort((a, b) => a.column - b.column)

@@ -18,6 +18,10 @@ export interface Column extends Stretch {
 export const overlap = (a: Stretch, b: Stretch) =>
   Math.min(rightOf(a), rightOf(b)) - Math.max(a.x, b.x)
 
+/** Those of some columns or cells that stand above or below a cell. */
+export const inLine = <One extends Stretch>(cell: Stretch, among: One[]) =>
+  among.filter(other => overlap(other, cell) > 0)
+
 function widen(column: Stretch, by: Stretch): void {
   const right = Math.max(rightOf(column), rightOf(by))
   column.x = Math.min(column.x, by.x)
@@ -28,15 +32,17 @@ function widen(column: Stretch, by: Stretch): void {
 export const isAmount = ({ text }: { text: string }) =>
   /^\P{L}*\d\P{L}*$/u.test(text) && !/(?:19|20)\d\d$/.test(text)
 
-const hasAmounts = (column: Column) =>
+const isOfAmounts = (column: Column) =>
   [...column.lines].some(({ cells }) =>
     cells.some(cell => overlap(column, cell) > 0 && isAmount(cell))
   )
 
-/** The lines before any figures, and the first one of a table without. */
-function headingsAmong(lines: Line[]): Set<Line> {
-  const first = lines.findIndex(({ cells }) => cells.some(isAmount))
-  return new Set(lines.slice(0, first < 0 ? 1 : first))
+export const hasAmounts = ({ cells }: Line) => cells.some(isAmount)
+
+/** The names of a table's columns: the lines before any figures, and the first one of a table without. */
+export function headsOf<Row extends Line>(lines: Row[]): Row[] {
+  const first = lines.findIndex(hasAmounts)
+  return lines.slice(0, first < 0 ? 1 : first)
 }
 
 /** In points: figures have a heading, however far they are from it. The names of the rows may have none. */
@@ -54,7 +60,7 @@ function pairsAmong(
   ]
   const isTop = columns.map(isHeading)
   for (const [i, column] of columns.entries()) {
-    const isBare = isTop[i] || hasAmounts(column)
+    const isBare = isTop[i] || isOfAmounts(column)
     let next = { cost: best!.cost + (isBare ? BARE : 0), pairs: best!.pairs }
     const last = columns[i - 1]
     if (last && isTop[i] !== isTop[i - 1] && !shareLine(last, column)) {
@@ -86,7 +92,7 @@ export function findColumns(lines: Line[]): Column[] {
   }
   cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.cell.w - b.cell.w)
   for (const { cell, line } of cells) {
-    const [column, ...others] = columns.filter(other => overlap(other, cell) > 0)
+    const [column, ...others] = inLine(cell, columns)
     if (!column) {
       columns.push({ x: cell.x, w: cell.w, lines: new Set([line]) })
       continue
@@ -94,15 +100,15 @@ export function findColumns(lines: Line[]): Column[] {
     const met = [column, ...others]
     if (others.length && met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b)))) continue
     // Debits and credits never stand in one row, but their figures are not below each other.
-    if (others.length && met.filter(hasAmounts).length > 1) continue
+    if (others.length && met.filter(isOfAmounts).length > 1) continue
     widen(column, cell)
     column.lines.add(line)
     for (const other of others) absorb(column, other)
   }
   columns.sort((a, b) => a.x - b.x)
   // A heading in the middle of its column, or at its left, may miss what stands below it.
-  const headings = headingsAmong(lines)
-  const isHeading = (column: Column) => [...column.lines].every(line => headings.has(line))
+  const heads = new Set(headsOf(lines))
+  const isHeading = (column: Column) => [...column.lines].every(line => heads.has(line))
   for (let count = 1; count; ) {
     const pairs = pairsAmong(columns, isHeading, shareLine)
     for (const [into, other] of pairs) absorb(into, other)

@@ -1,10 +1,10 @@
 // A table as a block: its rows and columns are known, and where its lines and its cells meet is worked out here.
-import { bottomOf, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
+import { bottomOf, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { cellOf } from './lines'
-import type { Align, TableBlock, TableCell, TextLine } from './model'
+import type { Align, TableBlock, TextLine } from './model'
 import { FIGURE } from './row-signs'
 import type { PageSource, Phrase } from './source-types'
-import { tableCell } from './table-cells'
+import { gridOf } from './table-cells'
 import { columnAt, isAmount, overlap, type Stretch } from './table-columns'
 
 export function textTable(source: PageSource, rows: TextLine[][], columns: Stretch[]): TableBlock {
@@ -57,14 +57,16 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
     ...boxes.slice(1).map(({ y }, r) => (y + bottomOf(boxes[r])) / 2),
     bottomOf(text) + size / 5
   ]
-  const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
-  const rules = source.rules.filter(
-    rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule)
-  )
-  const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
-  const cells = slots.map((row, r) => {
-    const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
-    const made: TableCell[] = []
+  // Shorter rules underline some words.
+  const rules = source.rules.filter(({ w }) => w > text.w / 2)
+  const grid = gridOf({ ...source, rules }, xs, ys, size / 2)
+  for (const [r, row] of slots.entries()) {
+    let taken = 0
+    const add = (phrases: Phrase[], from: number, to: number) => {
+      const cell = grid.add(phrases, [r, r + 1], [from, to])
+      if (to - from === 1) cell.align = aligns[from]
+      taken = to
+    }
     const texts = row.map(cell =>
       cell.length ? { ...unionRects(cell), text: cellOf(cell).text } : null
     )
@@ -73,7 +75,6 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
     for (let c = 0; c < row.length; c++) {
       if (!row[c].length) continue
       const extent = texts[c]!
-      const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
       let [from, to] = groups.get(extent) ?? [c, c + 1]
       from = Math.max(from, taken)
       const span = row[c][0].words[0].tag?.colSpan ?? 1
@@ -85,22 +86,12 @@ export function textTable(source: PageSource, rows: TextLine[][], columns: Stret
           overlap(columns[k], extent) > Math.min(least, columns[k].w / 2))
       while (from > taken && reaches(from - 1)) from--
       while (reaches(to)) to++
-      for (let k = taken; k < from; k++) made.push(blockOf([], k, k + 1))
-      made.push(blockOf(row[c], from, to))
+      while (taken < from) add([], taken, taken + 1)
+      add(row[c], from, to)
     }
-    for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++)
-      made.push(blockOf([], k, k + 1))
-    return made
-
-    function blockOf(phrases: Phrase[], from: number, to: number): TableCell {
-      const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
-      const place = { column: from, colSpan: to - from, rowSpan: 1, borders }
-      const cell = tableCell(source, phrases, box, place)
-      if (to - from === 1) cell.align = aligns[from]
-      return cell
-    }
-  })
-  return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
+    while (taken < row.length) add([], taken, taken + 1)
+  }
+  return grid.table()
 }
 
 export type Text = Rect & { text: string }

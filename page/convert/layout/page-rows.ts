@@ -1,8 +1,8 @@
 // A page, or a part of it, as the rows of a spreadsheet.
 
-import { hasCells, inLine, likeRow } from '../../../common/layout/aligned-tables'
+import { hasCells, likeRow } from '../../../common/layout/aligned-tables'
 import type { Contents } from '../../../common/layout/contents'
-import { inCells, type Jump, withNarrowColumns, withWords } from '../../../common/layout/jumps'
+import { type Jump, withAllCells, withWords } from '../../../common/layout/jumps'
 import {
   bodySize,
   cellText,
@@ -19,7 +19,7 @@ import type { TableBlock, TableCell, TextCell, TextLine } from '../../../common/
 import { pageRegions, regionLines } from '../../../common/layout/page-model'
 import { FIGURE } from '../../../common/layout/row-signs'
 import type { PageSource, Phrase, Word } from '../../../common/layout/source-types'
-import { columnAt, findColumns, type Stretch } from '../../../common/layout/table-columns'
+import { columnAt, findColumns, inLine, type Stretch } from '../../../common/layout/table-columns'
 import { TIGHT } from '../../../common/layout/table-rows'
 import { groupsIn, MOST_HEADS, type Text } from '../../../common/layout/text-table'
 import { bottomOf, holdsCentre, type Rect, rightOf, unionRects } from '../../../common/rects'
@@ -108,11 +108,7 @@ function regionRows(
     ...listed
   ])
   const rest = inFields(others.filter(line => !apart.has(line)))
-  const items = [
-    ...entries.keys(),
-    ...asNames(jump?.firsts ? rest.map(line => inCells(line, jump)) : withNarrowColumns(rest)),
-    ...tables
-  ]
+  const items = [...entries.keys(), ...asNames(withAllCells(rest, jump?.firsts && jump)), ...tables]
   const rows: string[][] = []
   let above: TableBlock | undefined
   let open: OpenRow | undefined
@@ -234,7 +230,7 @@ function rowsOfLines(
       const slots = inTable ?? (isRising(usual) ? usual : [...usual.keys()])
       const cells = line.cells.map(({ x, w }, i) => ({ x, w, column: slots[i]! }))
       open = { cells, bottom: bottomOf(line) }
-      return inColumns(texts, slots)
+      return rowWith(texts, slots)
     }
     const isClose = !!open && line.y - open.bottom < TIGHT * line.size
     const isBelow = (cell: Stretch) =>
@@ -250,11 +246,11 @@ function rowsOfLines(
     const total = rows.find(({ phrases }) => phrases.some(isAbove))
     const { column } = total ?? open?.cells.find(one => one.column && isBelow(one)) ?? { column: 0 }
     open = column && open ? { ...open, bottom: bottomOf(line) } : undefined
-    return inColumns(texts, [column])
+    return rowWith(texts, [column])
   })
 }
 
-function inColumns(texts: string[], columns: number[]): string[] {
+function rowWith(texts: string[], columns: number[]): string[] {
   const row: string[] = Array(columns.at(-1)! + 1).fill('')
   for (const [i, column] of columns.entries()) row[column] = texts[i]!
   return row
