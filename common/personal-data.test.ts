@@ -89,7 +89,7 @@ const TEXTS: Record<PersonalKind, string[]> = {
     'per 100 [$ 5,186] [$64,399]',
     '3 [CHF 1’250.00], [100 $] 12.10.2024',
     '44\t[3.232 €]\t[5.529 €], [500,00 €] [6 000,00 €], 2 [1’200 CHF]',
-    'Zahlung von [1.234,50\n€] und [EUR\n1.250,00] je Stück, für [EUR\n99,50], wie vereinbart, Betrag in EUR\n12,50\n13,00',
+    'Zahlung von [1.234,50\n€] und [EUR\n1.250,00] je Stück, für [EUR\n99,50], wie vereinbart, oder [EUR\n99,50].\nDer Betrag in EUR\n12,50\n13,00',
     'Rent\t12\t[$\t500]\t[$\t6,000]\n44\t[500\t€]\t[6,000\t€]',
     // A "C" with two lines through it is a euro sign, but no grade.
     'Lyon\t[3 033,02 C]\nLille\t[40,90 C]\nat 21,5 C or 21,50 °C',

@@ -247,7 +247,7 @@ const AMOUNTS = ['', ' ', '\\t'].map(gap => {
 
 /** In running text a line may end inside of an amount: "of 1.250,00\n€ and", "for EUR\n1,250.00 each". */
 const BROKEN_AMOUNT = new RegExp(
-  `(?<=\\p{L} )(?:${FULL_FIGURE}\\n${MONEY}(?!\\p{L}|\\s?\\d)|${CURRENCY}\\n${FULL_FIGURE}(?=[),;]* \\p{Ll}|\\.(?: \\p{Lu}|$)))`,
+  `(?<=\\p{L} )(?:${FULL_FIGURE}\\n${MONEY}(?!\\p{L}|\\s?\\d)|${CURRENCY}\\n${FULL_FIGURE}(?=[),;]* \\p{Ll}|\\.(?:\\s\\p{Lu}|$)))`,
   'gu'
 )
 
