@@ -164,6 +164,10 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [850, -12.5]
   ],
   [
+    ['Balance', '$12.50K', '$3.25K'],
+    [null, null, null]
+  ],
+  [
     ['322.07 D', '12.50 D'],
     [null, null]
   ],
@@ -273,6 +277,13 @@ test('each page of combined papers is read as its own country writes', () => {
   const pages = [[[['1.200', '9,50 €']]], [[['1.200', '$9.50']]]]
   const values = amountsOnPages(pages, { sure: ',' }).map(read => read(0, 0)?.value)
   assert.deepEqual(values, [1200, 1.2])
+})
+
+test('a page without heads goes on with the table of the page before, also where that began earlier', () => {
+  const costs = [['Kosten'], ['1.234,50'], ['2.250,00']]
+  const prices = [['Price'], ['1,234.50'], ['2,250.00']]
+  const values = amountsOnPages([[costs], [prices], [costs], [[['1.200'], ['1.300']]]])
+  assert.equal(values[3]!(0, 0)?.value, 1200)
 })
 
 /** Each cell as it is printed; behind its last "=" stands its number, and all others stay text. */

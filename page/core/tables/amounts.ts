@@ -137,9 +137,10 @@ function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
   const marked = without(cells, ({ text, amount }) => {
     // "2.05 -" is a low value where others have no sign, and "412." counts unless "18,600." stands beside it.
     const isOther = / [-+]$/.test(text) ? !areSigned : !havePoints && amount.digits.endsWith('.')
-    const mayBeOther =
-      isTaxRate(amount) || /^(?:[Cc]r|K)$/.test(amount.unit ?? '') || letters === 'D'
-    return isOther || (mayBeOther && !areSides)
+    const mayBeOther = isTaxRate(amount) || /^[Cc]r$/.test(amount.unit ?? '') || letters === 'D'
+    // "12.50K" are thousands, also in a balance.
+    const isThousands = amount.unit === 'K' && letters !== 'DK'
+    return isOther || isThousands || (mayBeOther && !areSides)
   })
   return marked.map(cell => {
     const { amount } = cell

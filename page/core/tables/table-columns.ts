@@ -139,13 +139,15 @@ function goesOn(next: TableColumns, last: TableColumns): boolean {
 /** The columns of all tables on a document's pages. */
 export function columnsOf(pages: Table[][]): TableColumns[] {
   const all: TableColumns[] = []
+  let previous: TableColumns[] = []
   for (const [page, tables] of pages.entries()) {
     let row = 0
     for (const [i, rows] of tables.entries()) {
       const next = readTable(rows.map(cells => rowOf(cells, page, row++)))
       const hasHeads = next.columns.some(({ hasFigures, heads }) => hasFigures && heads.length)
       // Without heads, a page may begin with more rows of the last table.
-      const last = (hasHeads ? all : i ? [] : all.slice(-1)).findLast(table => goesOn(next, table))
+      const last = (hasHeads ? all : i ? [] : previous).findLast(table => goesOn(next, table))
+      previous = [last ?? next]
       if (!last) {
         all.push(next)
         continue
