@@ -463,6 +463,24 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      | (0.30)`
   ],
   [
+    'nobody prints three decimals beside none, whatever language a text is in',
+    'de',
+    `Name | Stand
+     Bolt | 51,673
+     Nut | 66
+     Washer | 86`
+  ],
+  [
+    'a loss between the headings of a statement is a number',
+    'en',
+    `Revenue | Amount
+     Sales | 120.00=120
+     Costs |
+     Rent | (45.00)=-45
+     Other |
+     Interest | 2.50=2.5`
+  ],
+  [
     'pairs in brackets name the columns of a matrix',
     'en',
     `(1,1) | (1,2)

@@ -107,9 +107,9 @@ function withLosses(cells: Cell[], { width }: TableColumns): Cell[] {
       row.filled > 1 &&
       (i < first || !!row.cells[0]) &&
       row.cells.every(cell => !cell || NUMBERING.test(cell))
-    // Above or below amounts with decimals, "(2)" is a number as well.
-    const isOther = haveDecimals && !amount.decimals
-    return NUMBERING.test(text) && (isAlone || isFirst || isOfEquation || isIndex || isOther)
+    // Above or below amounts with decimals, "(2)" is a number as well, and "(45.00)" a loss wherever it stands.
+    const isCount = !amount.decimals && (isAlone || isFirst || haveDecimals)
+    return NUMBERING.test(text) && (isCount || isOfEquation || isIndex)
   })
 }
 

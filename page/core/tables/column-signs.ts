@@ -23,7 +23,7 @@ function areWhole({ heads }: Column, figures: Figure[]): boolean {
   if (figures.every(({ amount }) => amount.unit && amount.unit !== '%'))
     return !heads.some(isForEach)
   // Figures with three decimals have them all.
-  return heads.some(isCounted)
+  return heads.some(isCounted) || figures.filter(({ text }) => /^\d{1,3}$/.test(text)).length > 1
 }
 
 /**
