@@ -16,6 +16,7 @@ const READ: [what: string, text: string, words: string][] = [
     'To: Ada <office.\n17@mail.example>',
     'To: Ada <office.17@mail.example>'
   ],
+  ['a point behind a label', 'Contact: ada.\nlee@a.example', 'Contact: ada.lee@a.example'],
   ['a point in a name', 'Ada.\nLee@a.example or Ben', 'Ada.Lee@a.example or Ben'],
   ['the signs of a quoted mail', '> of Ada\n> Lee', 'of Ada\nLee'],
   ['a plus sign', 'to ada+\nnews@a.example', 'to ada+news@a.example'],

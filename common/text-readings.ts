@@ -61,7 +61,7 @@ const MAILBOX = '[\\w.%+-]{1,64}@'
  * part that is no word, before figures, and where the sentence goes on behind the address.
  */
 const BREAK_IN_MAILBOX = [
-  `(?<=(?:\\w[._+]|[<({"]|mail:? |(?:^|[\\n\\t\\0])(?=[a-z]))\\w{1,40}\\.)${LINE_END}(?=${MAILBOX})`,
+  `(?<=(?:\\w[._+]|[<({"]|(?:mail|:) |(?:^|[\\n\\t\\0])(?=[a-z]))\\w{1,40}\\.)${LINE_END}(?=${MAILBOX})`,
   `(?<=[a-z]\\.)${LINE_END}(?=\\d+@)`,
   `(?<=\\w\\.)${LINE_END}(?=${MAILBOX}(?:\\s|\\S*(?:\\s+[a-z]+\\s|(?<=\\.)\\s)))`,
   `(?<=\\w\\+)${LINE_END}(?=${MAILBOX})`
