@@ -463,6 +463,14 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      | (0.30)`
   ],
   [
+    'the letters of tax rates are no debits beside a balance either',
+    'en',
+    `Item | Price | Balance
+     Milk | 9.84 D=9.84 | 9.84=9.84
+     Soap | 26.49 B=26.49 | 36.33=36.33
+     Bread | 8.08 A=8.08 | 44.41=44.41`
+  ],
+  [
     'nobody prints three decimals beside none, whatever language a text is in',
     'de',
     `Name | Stand

@@ -130,7 +130,9 @@ function withMarks(cells: Cell[], { columns }: TableColumns): Cell[] {
     .filter(unit => /^[A-Z]$/.test(unit ?? ''))
     .sort()
     .join('')
-  const isAccount = sides.length > 0 && columns.some(({ heads }) => heads.some(isBalance))
+  const isTaxed = /[AB]/.test(letters)
+  const isAccount =
+    sides.length > 0 && !isTaxed && columns.some(({ heads }) => heads.some(isBalance))
   const areSides = isAccount || BOTH_SIDES.test(letters) || units.has('Dr') || units.has('dr')
   const areSigned = cells.every(({ amount, text }) => !amount || /[-+]$/.test(text))
   const havePoints = cells.some(({ amount }) => amount?.isGrouped && amount.digits.endsWith('.'))
