@@ -152,6 +152,18 @@ const COLUMNS: [cells: string[], values: (number | null)[]][] = [
     [850, -12.5]
   ],
   [
+    ['Artikel', '100.234', '100.235'],
+    [null, null, null]
+  ],
+  [
+    ['Order', '100234', '100235'],
+    [null, null, null]
+  ],
+  [
+    ['Betrag', '45.50', '12.03.24', '13.20'],
+    [null, 45.5, null, 13.2]
+  ],
+  [
     ['Saldo', '5.191,57 D', '322,07 D'],
     [null, -5191.57, -322.07]
   ],

@@ -12,6 +12,7 @@ const OF_TIME =
   /(?<!\p{L})(?:date|day|month|time|start|end|begin|from|to|until|break|departs?|departure|arrives?|arrival|datum|tag|monat|zeit|uhrzeit|beginn|anfang|ende|von|bis|kommen|gehen|pause|abfahrt|ankunft|début|fin|heure|jour|départ|arrivée|inizio|fine|orario|giorno|fecha|inicio|fin|día|hora|data|início|fim|tijd|begin|einde|godz|czas|tid|slutt?)(?!\p{L})/iu
 /** A section, a version, a postcode or a time with a 0. */
 const CODE = /^(?:\d+(?:\.\d{1,2}){2,}\.?|0\d+(?:\.\d+)?|\d{1,2}\.)$/
+const DAY = /^\d\d\.\d\d\.(?:\d\d)?$/
 /** "12a", "A-1023", "12-3". */
 const MIXED = /^(?:(?=[^\d]*\d)(?=[^\p{L}]*\p{L})[\p{L}\d]+(?:[-/.][\p{L}\d]+)*|\d+(?:[-/]\d+)+)$/u
 const TIME = /^(?:[01]\d|2[0-4])\.[0-5]\d$/
@@ -85,8 +86,10 @@ export function hasCodes([head = '']: string[], cells: Cell[], sign?: DecimalSig
   const texts = cells.map(({ text }) => text)
   // Amounts may share their column with a date or a page's number.
   const areAmounts = figures.some(({ amount }) => amount.isGrouped && !amount.isAmbiguous)
-  if (!areAmounts && (texts.some(text => CODE.test(text)) || isOutline(texts))) return true
-  const isNamed = ({ amount }: Figure) => !amount.decimals && isIdentifier(amount.digits, head)
+  if (!areAmounts && (texts.some(text => CODE.test(text) && !DAY.test(text)) || isOutline(texts)))
+    return true
+  const isNamed = ({ amount }: Figure) =>
+    !amount.decimals && isIdentifier(amount.digits, head, true)
   // Amounts differ in how many digits they have, and phones don't.
   const isPhone = (text: string) => /^\d{3}\s\d{3}\s\d{3}$/.test(text)
   const mixed = cells.filter(({ amount, text }) => !amount && MIXED.test(text)).length

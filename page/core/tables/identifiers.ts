@@ -52,14 +52,24 @@ export function isNameOfNumbers(name: string): boolean {
   return NUMBER_OF_A_THING.test(text) || PHONE.test(text) || REGISTER.test(text)
 }
 
+/** What has a number of its own: "100.234" below "Artikel". */
+const THING = lastWord(
+  'article|item|product|part|order|invoice|customer|client|member|contract|document|artikel|produkt|teil|auftrag|bestellung|rechnung|beleg|kunde|mitglied|vertrag|' +
+    'produit|commande|facture|contrat|articolo|prodotto|ordine|fattura|cliente|artículo|producto|pedido|factura|klant|bestelling|factuur|towar|klient|zamówienie',
+  'iu'
+)
+
 /** Whether digits name something, given what is written beside them, or above them. */
-export function isIdentifier(digits: string, name: string): boolean {
+export function isIdentifier(digits: string, name: string, isAbove = false): boolean {
   const plain = digits.replace(/\D/g, '')
   if (!/^\d[\d .]*$/.test(digits) || Number(plain) < LOWEST_NUMBER) return false
   const text = withoutColon(name)
   // 64.265 beside "Telefon" is what it costs.
   const mayBePhone = plain === digits || plain.length >= USUAL_DIGITS
-  return mayBePhone ? isNameOfNumbers(text) : NUMBER_OF_A_THING.test(text)
+  return (
+    (mayBePhone ? isNameOfNumbers(text) : NUMBER_OF_A_THING.test(text)) ||
+    (isAbove && THING.test(text))
+  )
 }
 
 /** "+123 456" is a change. No change has as many digits as a phone in another country. */
