@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { StandardFonts } from '@cantoo/pdf-lib'
+import { degrees, StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { startDocuments } from '../testing'
 
@@ -40,3 +41,34 @@ test('a line with a shadow that is drawn in other pieces is told of as unreadabl
   const { chars, unreadable } = OPS.pageText(docs, 'doc', 0)
   assert.ok(unreadable, chars.join(''))
 })
+
+test('slanted words keep their double letters beside a line to write on', async () => {
+  const bytes = await makePdf([{ text: ['Name ________'] }], async pdf => {
+    const font = await pdf.embedFont(StandardFonts.Helvetica)
+    const look = { x: 200, y: 300, size: 20, font, rotate: degrees(45) }
+    pdf.getPage(0).drawText('Will Miller call 555 0111', look)
+  })
+  docs.open('doc', bytes)
+  assert.match(OPS.pageText(docs, 'doc', 0).chars.join(''), /Will Miller call 555 0111/)
+})
+
+const DRAWN: [what: string, content: string, text: string][] = [
+  [
+    'double letters that are set close',
+    '-1.2 Tc (Miller 0111 ________) Tj',
+    'Miller 0111 ________'
+  ],
+  ['a ligature that is drawn twice', '(of\\256ce) Tj 1 0 0 1 50 100 Tm (of\\256ce) Tj', 'office']
+]
+for (const [what, content, text] of DRAWN)
+  test(`${what}: "${text}"`, () => {
+    const font = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R${font}>>`,
+      stream(`BT /F 10 Tf 1 0 0 1 50 100 Tm ${content} ET`)
+    ])
+    docs.open('doc', file)
+    assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), text)
+  })

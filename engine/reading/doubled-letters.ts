@@ -41,14 +41,31 @@ export function doubledLetters(
     // The letters of one ligature share their place.
     return x < NEAREST * (right - left) && y < NEAREST * (top - bottom) && (b - a > 1 || x + y > 0)
   }
-  for (let i = 0; i < letters.length; i++)
+  /** Of a letter, or of those of a ligature, which share their place. */
+  const twinsOf = (i: number) => {
     for (let length = LONGEST; length; length--) {
-      const own = letters.slice(i + length, i + 2 * length)
-      if (own.length < length || !own.every((_, k) => isTwin(i + k, i + length + k))) continue
-      for (const { index } of own) doubled.set(index, '')
-      i += 2 * length - 1
-      break
+      const twins = letters.slice(i + length, i + 2 * length)
+      if (twins.length < length || !twins.every((_, k) => isTwin(i + k, i + length + k))) continue
+      const [first] = twins
+      if (twins.every(({ edges }) => edges.every((edge, side) => edge === first.edges[side])))
+        return twins
     }
+    return []
+  }
+  let row: typeof letters = []
+  for (let i = 0; i <= letters.length; i++) {
+    const twins = twinsOf(i)
+    if (twins.length) {
+      if (twins.length > 1) for (const { index } of twins) doubled.set(index, '')
+      row.push(...twins)
+      i += 2 * twins.length - 1
+      continue
+    }
+    // The boxes of slanted letters, or of those that the file calls too wide, reach over the next: "ll" may be no pair.
+    if (new Set(row.map(({ code }) => code)).size >= FEWEST)
+      for (const { index } of row) doubled.set(index, '')
+    row = []
+  }
   return doubled
 }
 
