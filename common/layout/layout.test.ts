@@ -824,6 +824,19 @@ test('a tag alone parts no sentence, nor does a line without one', async () => {
   assert.equal(pageModel(source!, 10).blocks.length, 1)
 })
 
+test('an amount below indented sentences is no end of the last one', async () => {
+  const sentences = [
+    'The rules of the house have changed for all of its members.',
+    'They now hold for all guests who come to the house as well.',
+    'They are short and all the members know them as they should.'
+  ]
+  const [source] = await sourcesOf([
+    [...stacked(sentences, 90, 100), ['Total', 72, 136], ['25.00', 300, 136]]
+  ])
+  const texts = pageModel(source!, 10).blocks.map(block => block.kind === 'p' && block.text)
+  assert.equal(texts.at(-1), 'Total\t25.00')
+})
+
 test('columns are read one after the other, whatever order they are drawn in', async () => {
   const line = (name: string) => `and ${name} has words enough to fill up a column of`
   const rows = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [

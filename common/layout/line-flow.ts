@@ -64,8 +64,9 @@ export function flowsOf(lines: TextLine[], margins: Margins): Flow[] {
         const last = flows.at(-1)
         const isNamed = areTagged && !!last && areNamedApart(last.lines.at(-1)!, line)
         const open = isNamed || i >= address ? undefined : last
-        if (open && flowsOn(open.lines, line, margins, ends)) open.lines.push(line)
-        else if (open && areFirstLines(open.lines, line)) {
+        const goesOn = (above: TextLine[]) => flowsOn(above, line, margins, ends)
+        if (open && goesOn(open.lines)) open.lines.push(line)
+        else if (open && areFirstLines(open.lines, line) && goesOn(open.lines.slice(-1))) {
           const heads = open.lines.splice(1)
           flows.push(...heads.map(head => ({ lines: [head], right: ends.right })))
           flows.at(-1)!.lines.push(line)
