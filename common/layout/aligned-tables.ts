@@ -327,6 +327,19 @@ function isNumbered(rows: TextLine[][]): boolean {
   return next.length > 0 && next.length === lines.length - 1 && 2 * rests.length > next.length
 }
 
+/** In ems: the spaces of a stretched line differ by less, as far as ink shows it. */
+const EVEN = 0.2
+
+/** Whether the gaps of each line are alike, as no table has them whose cells differ. A single gap tells nothing. */
+function areEven(lines: TextLine[]): boolean {
+  const differences = lines.flatMap(({ cells, size }) => {
+    const words = cells.flatMap(cell => cell.words)
+    const gaps = words.slice(1).map((word, i) => word.x - rightOf(words[i]!))
+    return gaps.length > 1 ? (Math.max(...gaps) - Math.min(...gaps)) / size : []
+  })
+  return 2 * differences.length > lines.length && differences.every(difference => difference < EVEN)
+}
+
 /** Whether these are lines of a narrow column that were stretched until every space is as wide as a gutter. */
 function isStretched(rows: TextLine[][]): boolean {
   const lines = rows.flat()
@@ -344,7 +357,7 @@ function isStretched(rows: TextLine[][]): boolean {
     lines.slice(0, -1).every(isFull) &&
     (rests.length > 0 || isFull(lines.at(-1)!)) &&
     (isText || words.length < 1.7 * cells.length) &&
-    !words.some(word => /\d/.test(word))
+    (!words.some(word => /\d/.test(word)) || areEven(lines))
   )
 }
 

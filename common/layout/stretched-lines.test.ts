@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import { pageRows } from '../../page/convert/layout/page-rows'
 import { type Placed, sourcesOf } from '../../tests/laid-out'
+import { pageModel } from './page-model'
 
 const [LEFT, FULL] = [100, 'Removal of the old wall']
 const font = (await PDFDocument.create()).embedStandardFont(StandardFonts.Helvetica)
@@ -50,4 +51,18 @@ test('a telephone number in a stretched line is no row of figures', async () => 
     [...stretched(FULL, 100), ...stretched('call 020 7946 or', 112), ['write to us', LEFT, 124]]
   ])
   assert.deepEqual(pageRows(source!), [[FULL], ['call 020 7946 or'], ['write to us']])
+})
+
+test('the years and figures of a stretched text are no columns', async () => {
+  const lines = [
+    'In the 2019',
+    'meeting of 12',
+    'members it was',
+    'decided that 14',
+    'new houses are'
+  ]
+  const [source] = await sourcesOf([
+    [...lines.flatMap((line, i) => stretched(line, 100 + 12 * i)), ['built by 2025.', LEFT, 160]]
+  ])
+  assert.ok(pageModel(source!, 10).blocks.every(({ kind }) => kind === 'p'))
 })
