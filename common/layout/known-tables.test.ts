@@ -412,6 +412,20 @@ test('what its tags let reach across columns stands in the first of them', async
   assert.deepEqual(pageRows(source!)[1], ['9:00', 'Welcome'])
 })
 
+test('names that are tagged as a table of their own stay with their figures', async () => {
+  const rows = ['Latvia 12 30', 'Malta 14 31', 'Czechia 5 102', 'Poland 7 1'].map(row =>
+    row.split(' ')
+  )
+  const [source] = await sourcesOf([
+    rows.flatMap((row, r) => row.map((text, c): Placed => [text, 72 + 80 * c, 100 + 14 * r]))
+  ])
+  for (const [i, word] of source!.phrases.flatMap(({ words }) => words).entries()) {
+    const table = i % 3 ? 2 : 1
+    word.tag = { block: i, type: 'P', cell: i, row: 10 * table + Math.floor(i / 3), table }
+  }
+  assert.deepEqual(pageRows(source!), rows)
+})
+
 test('a minus that is drawn by itself stays with its amount', async () => {
   const placed = cellsAt(
     [60, 240, 300],

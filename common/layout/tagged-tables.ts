@@ -10,11 +10,17 @@ import type { PageSource, Phrase, Word } from './source-types'
 
 export function taggedTables(source: PageSource, phrases: Phrase[]): TableBlock[] {
   const named = phrases.filter(({ angle, words }) => !angle && words[0]!.tag?.table !== undefined)
-  const groups = groupBy(named, ({ words }) => words[0]!.tag!.table)
-  return [...groups.values()].flatMap(group => {
-    const lines = linesOf(group).map(withTaggedCells)
+  const groups = [...groupBy(named, ({ words }) => words[0]!.tag!.table).values()]
+  const tables = groups.map(group => ({ group, lines: linesOf(group).map(withTaggedCells) }))
+  const isNarrow = ({ lines }: { lines: TextLine[] }) =>
+    lines.every(({ cells }) => cells.length === 1)
+  // Names that are tagged as a table of their own, beside that of their figures, show that both are torn.
+  const torn = tables.filter(isNarrow).flatMap(({ group }) => group)
+  return tables.flatMap(({ group, lines }) => {
     const box = unionRects(group)
-    const isStrange = (phrase: Phrase) => !group.includes(phrase) && holdsCentre(box, phrase)
+    const level = { ...box, x: 0, w: source.w }
+    const isStrange = (phrase: Phrase) =>
+      !group.includes(phrase) && holdsCentre(torn.includes(phrase) ? level : box, phrase)
     const isOne = lines.every(({ slab }) => slab === lines[0]!.slab)
     return isOne || phrases.some(isStrange) ? [] : tablesWithRows(source, lines, undefined)
   })
