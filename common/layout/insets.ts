@@ -1,5 +1,6 @@
 // What stands beside the lines of a text, which leave room for it: pictures with their captions, and large
 // titles beside an address.
+import { listMarkerOf } from '../list-markers'
 import { bottomOf, clusters, holdsCentre, padRect, type Rect, rightOf, unionRects } from '../rects'
 import { isMidSentence } from '../text-lines'
 import { fitsAfter, SAME_START, WIDEST_PITCH } from './line-flow'
@@ -210,9 +211,10 @@ export function withoutInsets(
     if (!beside.length) continue
     const isRight = inset.side === 'right'
     const { size } = beside[0]
-    const widest = isRight
-      ? Math.max(...beside.map(rightOf))
-      : Math.min(...beside.map(({ x }) => x))
+    // Bullets may hang in the gap.
+    const plain = beside.filter(line => !listMarkerOf(line.text))
+    const starts = (plain.length ? plain : beside).map(({ x }) => x)
+    const widest = isRight ? Math.max(...beside.map(rightOf)) : Math.min(...starts)
     const gap = isRight ? inset.x - widest : widest - rightOf(inset)
     const edge = gap < WIDEST_GAP * size ? widest : isRight ? inset.x - size : rightOf(inset) + size
     // The room around an inset may reach beyond it.

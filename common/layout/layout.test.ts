@@ -407,6 +407,17 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     picture(72, 90, 200, 25)
   ],
   [
+    'a paragraph whose bullet hangs towards a picture goes on below it',
+    [
+      ['•', 282, 100],
+      ...stacked([FULL.slice(0, 59), FULL.slice(0, 59)], 296, 100),
+      [FULL, 72, 124],
+      ['end.', 72, 136]
+    ],
+    ['img 200 left', `li • ${FULL.slice(0, 59)} ${FULL.slice(0, 59)} ${FULL} end.`],
+    picture(72, 90, 200, 25)
+  ],
+  [
     'an address keeps its lines in order beside a large title',
     [
       ...stacked(['Blue Harbour', '12 Quay Street', 'Cork', 'office@example.org'], 72, 80, {
