@@ -96,11 +96,12 @@ function removeDestinationNames(file: EditedFile, goes: (name: PdfValue) => bool
   return gone.size
 }
 
-/** A URI with its percent-encoded bytes read as UTF-8. */
-export function unescaped(uri: string): string {
-  try {
-    return decodeURIComponent(uri)
-  } catch {
-    return uri
-  }
-}
+/** A URI with its percent-encoded bytes read as UTF-8. Those that aren't, and a lone "%", stay as they are. */
+export const unescaped = (uri: string): string =>
+  uri.replace(/(?:%[\da-f]{2})+/gi, bytes => {
+    try {
+      return decodeURIComponent(bytes)
+    } catch {
+      return bytes
+    }
+  })

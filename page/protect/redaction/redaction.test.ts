@@ -826,7 +826,7 @@ test('a link that spells a redacted name with signs for its blanks is named', as
       '<</Type/Catalog/Pages 2 0 R>>',
       '<</Type/Pages/Count 1/Kids[3 0 R]>>',
       `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>/Annots[
-        <</Subtype/Link/Rect[10 10 90 30]/A<</S/URI/URI(https://a.example/ada%20lee)>>>>]>>`,
+        <</Subtype/Link/Rect[10 10 90 30]/A<</S/URI/URI(https://a.example/ada%20lee?sure=100%)>>>>]>>`,
       stream(showing('(About Ben) Tj'))
     ])
   ))!
