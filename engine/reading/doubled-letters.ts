@@ -75,27 +75,32 @@ type Edges = [left: number, top: number, right: number, bottom: number]
 const FAR_BACK = 3
 /** So many equal letters in the same places are no chance. */
 const FEWEST = 4
+/** In characters: a piece of a line is no longer. */
+const LONGEST_PIECE = 300
 
 /**
- * How many characters stand in the text twice, one piece of such a line behind the other: "The house The house has". No word
- * goes on there.
+ * Whether a piece of a line stands in the text twice, one behind the other: "The house The house has". No word goes on
+ * there.
  */
-export function countRepeated({ n, chars, boxes, flags }: PageText): number {
-  let [repeated, start, last] = [0, 0, -1]
+export function hasRepeated({ n, chars, boxes, flags }: PageText): boolean {
+  let [start, last] = [0, -1]
   const isTwin = (a: number, b: number) =>
     chars[a] === chars[b] &&
     [0, 1].every(
       side =>
         Math.abs(boxes[4 * a + side] - boxes[4 * b + side]) < NEAREST * boxes[4 * b + side + 2]
     )
+  const isAgain = (a: number, b: number) => {
+    let length = 0
+    while (length < FEWEST && isTwin(a + length, b + length)) length++
+    return length === FEWEST
+  }
   for (let i = 0; i < n; i++) {
     if (chars[i] === '\n') start = i + 1
     if (!(flags[i] & HAS_BOX) || chars[i] <= ' ') continue
     if (last >= start && boxes[4 * last] - boxes[4 * i] > FAR_BACK * boxes[4 * i + 3])
-      for (let k = start; k < last; k++)
-        if (Array.from({ length: FEWEST }, (_, j) => j).every(j => isTwin(k + j, i + j)))
-          repeated += FEWEST
+      for (let k = Math.max(start, i - LONGEST_PIECE); k < last; k++) if (isAgain(k, i)) return true
     last = i
   }
-  return repeated
+  return false
 }

@@ -10,7 +10,7 @@ import type { Bounds } from '../polygons'
 import type { PackedPageText, PageGeometry, PageText, Rect, WebLink } from '../types'
 import { charBox, highCells } from './char-boxes'
 import { hasCutCharacters } from './cut-characters'
-import { countRepeated } from './doubled-letters'
+import { hasRepeated } from './doubled-letters'
 import { lowerDropCaps } from './drop-caps'
 import { hiddenTexts } from './hidden-text'
 import { raisedMarks } from './raised-marks'
@@ -141,8 +141,7 @@ export function pageText(doc: OpenDocument, page: number): PageText {
     text.unreadable =
       countUnreadable(engine, loaded, text.chars.join('')) ||
       countScattered(text) ||
-      countRepeated(text) ||
-      Number(hasCutCharacters(doc, page))
+      Number(hasRepeated(text) || hasCutCharacters(doc, page))
     const hidden = doc.forReading().pageCache.borrow(page, ctx => hiddenTexts(doc, page, ctx))
     if (hidden.size) {
       text.hidden = new Uint8Array(n)
