@@ -139,10 +139,10 @@ export function groupsIn(row: Text[], below: Phrase[][][], xs: number[], places:
   }
   const { spans } = best.at(-1)!
   // Headings at the left of their groups are as far from the first names below them. Equally long ones don't tell.
-  const [one, ...others] = heads.map(({ x, w }, i) => [x - (names[slots[i]][0]?.x ?? 0), w])
+  const [leftmost, ...others] = heads.map(({ x, w }, i) => [x - (names[slots[i]][0]?.x ?? 0), w])
   const areLeft =
-    others.every(([x]) => Math.abs(x - one[0]) < 1) &&
-    others.some(([, w]) => Math.abs(w - one[1]) > 1)
+    others.every(([x]) => Math.abs(x - leftmost[0]) < 1) &&
+    others.some(([, w]) => Math.abs(w - leftmost[1]) > 1)
   const counts = new Set(spans.map(([from, to]) => to - from))
   const isLeft = counts.has(1) && counts.size > 1 && areLeft
   return new Map(heads.map((one, i) => [one, isLeft ? undefined : spans[i]]))

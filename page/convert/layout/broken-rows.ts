@@ -15,7 +15,9 @@ const tagOf = ({ words }: Phrase) => words[0]?.tag
 export function withWholeRows(sources: PageSource[]): PageSource[] {
   const pages = [...sources]
   // Each page is compared with the one above and the one below.
-  const linesOn = cached(({ phrases }: PageSource) => linesOf(phrases.filter(one => !one.angle)))
+  const linesOn = cached(({ phrases }: PageSource) =>
+    linesOf(phrases.filter(({ angle }) => !angle))
+  )
   for (let i = 1; i < pages.length; i++) {
     const [above, below] = [pages[i - 1], pages[i]]
     const inTables = above.phrases.filter(phrase => tagOf(phrase)?.row !== undefined)
@@ -71,20 +73,20 @@ function ownLines(lines: TextLine[], others: TextLine[]): TextLine[] {
 
 /** The phrases of a page with what its last row has on the next one: the rest of a cell, or all of it. */
 function openCell(above: PageSource, upper: TextLine[], lower: TextLine[]) {
-  const own = ownLines(upper, lower)
+  const lastLines = ownLines(upper, lower)
   const next = ownLines(lower, upper)
   const [first] = next
-  const end = own.at(-1)
+  const end = lastLines.at(-1)
   if (!end || first?.phrases.length !== 1) return null
   const isInCell = (line: TextLine) => line.phrases.some(beginsAt(first.x))
-  const last = own.findLast(isInCell)?.phrases.find(beginsAt(first.x))
-  const cell = own.slice(own.findLastIndex(line => !isInCell(line)) + 1)
+  const last = lastLines.findLast(isInCell)?.phrases.find(beginsAt(first.x))
+  const cell = lastLines.slice(lastLines.findLastIndex(line => !isInCell(line)) + 1)
   if (!last || (!cell.length && (end.phrases.length < 2 || end.x > last.x))) return null
   if (![end, ...cell].every(line => fitsIn(first.phrases[0], last, line.phrases))) return null
   if (!isInRow(above, last)) return null
   // As if the page went on: rows tell better what belongs together where others stand above and below.
   const by = last.base + PITCH * last.size - first.base
-  const lines = [...own.slice(-MOST_ABOVE), ...next.map(line => lowered(line, by))]
+  const lines = [...lastLines.slice(-MOST_ABOVE), ...next.map(line => lowered(line, by))]
   const rows = rowsOf(lines, findColumns(lines))
   const from = lines.length - next.length
   const row = rows.find(lines => lines.includes(end))!

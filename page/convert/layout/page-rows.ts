@@ -39,14 +39,16 @@ export const pageTables = (source: PageSource, box?: Rect): string[][][] =>
 
 export function pageRows(source: PageSource, box?: Rect): string[][] {
   const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
-  const own = { ...source, phrases, pictures: [] }
-  const body = bodySize([own])
-  const { regions, asides, jump } = pageRegions(own, body)
+  const part = { ...source, phrases, pictures: [] }
+  const body = bodySize([part])
+  const { regions, asides, jump } = pageRegions(part, body)
   const rows = regions.flatMap(region => {
-    const { insets, items, contents } = regionLines(own, region, body, jump)
+    const { insets, items, contents } = regionLines(part, region, body, jump)
     const blocks = [...region.boxes.map(({ block }) => block), ...items]
-    const tables = blocks.filter((one): one is TableBlock => 'kind' in one && one.kind === 'table')
-    const lines = items.filter(one => 'cells' in one)
+    const tables = blocks.filter(
+      (block): block is TableBlock => 'kind' in block && block.kind === 'table'
+    )
+    const lines = items.filter(item => 'cells' in item)
     return regionRows(
       [...lines, ...insets.flatMap(inset => linesOf(inset.phrases))],
       contents,
@@ -186,7 +188,7 @@ function entryOf(line: TextLine, pages: Word[]): TextLine {
     else parts.at(-1)!.push(word)
   }
   // The dots don't.
-  const texts = parts.map(own => own.slice(0, own.findLastIndex(word => !isDots(word)) + 1))
+  const texts = parts.map(part => part.slice(0, part.findLastIndex(word => !isDots(word)) + 1))
   return inParts(
     line,
     texts.filter(({ length }) => length)
@@ -200,7 +202,7 @@ function behindNumber(line: TextLine): TextLine {
 }
 
 function inParts(line: TextLine, parts: Word[][]): TextLine {
-  const phrases = parts.map(own => withWords(line.phrases[0]!, own))
+  const phrases = parts.map(part => withWords(line.phrases[0]!, part))
   return { ...line, phrases, cells: phrases.map(phrase => lineOf([phrase]).cells[0]!) }
 }
 
@@ -223,8 +225,9 @@ function rowsOfLines(
     const entry = entries.get(line)
     if (entry) return entry
     const texts = line.cells.map(cell => textIn(line, cell))
-    const own = line.cells.map(cell => ({ ...line, ...cell }))
-    const inTable = (above && inColumnsOf(above, [own])) ?? (below && inColumnsOf(below, [own]))
+    const placed = line.cells.map(cell => ({ ...line, ...cell }))
+    const inTable =
+      (above && inColumnsOf(above, [placed])) ?? (below && inColumnsOf(below, [placed]))
     if (texts.length > 1 || inTable) {
       const usual = line.cells.map(cell => columnAt(columns, cell))
       const slots = inTable ?? (isRising(usual) ? usual : [...usual.keys()])
@@ -238,13 +241,14 @@ function rowsOfLines(
       (isClose && line.x > cell.x && rightOf(line) < rightOf(cell))
     const room = above ? (line.y - bottomOf(above.bb)) / line.size : FARTHEST
     // A total without a name ends where the figures above it do, or has its middle there.
-    const isAbove = (one: Phrase) => {
-      const [left, right] = [one.x - line.x, rightOf(one) - rightOf(line)]
+    const isAbove = (figure: Phrase) => {
+      const [left, right] = [figure.x - line.x, rightOf(figure) - rightOf(line)]
       return Math.abs(right) < SAME_EDGE || (room < 1 && Math.abs(left + right) < SAME_EDGE)
     }
     const rows = above && room < FARTHEST && FIGURE.test(line.text) ? above.rows.flat() : []
     const total = rows.find(({ phrases }) => phrases.some(isAbove))
-    const { column } = total ?? open?.cells.find(one => one.column && isBelow(one)) ?? { column: 0 }
+    const { column } = total ??
+      open?.cells.find(cell => cell.column && isBelow(cell)) ?? { column: 0 }
     open = column && open ? { ...open, bottom: bottomOf(line) } : undefined
     return rowWith(texts, [column])
   })
@@ -258,8 +262,8 @@ function rowWith(texts: string[], columns: number[]): string[] {
 
 const textIn = ({ phrases, cells }: TextLine, { words }: TextCell) => {
   const isIn = (phrase: Phrase) => phrase.words.some(word => words.includes(word))
-  const own = lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
-  return cellText(runsOf([{ ...own, cells: [{ ...own.cells[0]!, words }] }]))
+  const inCell = lineOf(cells.length > 1 ? phrases.filter(isIn) : phrases)
+  return cellText(runsOf([{ ...inCell, cells: [{ ...inCell.cells[0]!, words }] }]))
 }
 
 const isRising = (columns: number[]) => columns.every((c, i) => !i || c > columns[i - 1]!)
@@ -289,7 +293,8 @@ function inColumnsOf({ bb, xs, rows }: TableBlock, texts: Text[][]): number[] | 
   const isCentred = Math.abs(x + w / 2 - bb.x - bb.w / 2) < h / 2
   if (first.length < 2 && (!groups.size || room > h || h > size + 1 || isCentred)) return undefined
   const columns = first.map(
-    (one, c) => groups.get(one)?.[0] ?? columnAt(places, unionRects(texts.map(cells => cells[c]!)))
+    (cell, c) =>
+      groups.get(cell)?.[0] ?? columnAt(places, unionRects(texts.map(cells => cells[c]!)))
   )
   return isRising(columns) ? columns : undefined
 }
