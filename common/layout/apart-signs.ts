@@ -32,7 +32,7 @@ interface Sign {
   space: number
 }
 
-const isStroke = ({ text }: Word) => STROKE.test(text)
+const isStroke = ({ text }: { text: string }) => STROKE.test(text)
 const isCurrency = ({ text }: Word) => SIGN.test(text)
 const maySign = (word: Word) => isStroke(word) || isCurrency(word)
 const isApart = (word: Word, next: Word, gap = APART) =>
@@ -166,7 +166,10 @@ function inPieces(words: Word[]): Pick<TextLine, 'cells'> {
   for (const [i, word] of words.entries()) {
     const last = cells.at(-1)
     if (!last || isApart(words[i - 1], word)) cells.push({ ...word, words: [word] })
-    else last.w = rightOf(word) - last.x
+    else {
+      last.text += ` ${word.text}`
+      last.w = rightOf(word) - last.x
+    }
   }
   return { cells }
 }
@@ -193,10 +196,12 @@ function isInOwnColumn(sign: Sign, lines: Word[][], haveEdges: () => boolean): b
   const head = heads[column + 1]
   if (!head || (before && overlap(head, before) > 0)) return isApart(word, amount) && !haveEdges()
   if (column < 0) return false
-  const isIn = (one: Word) => !isStroke(one) && columnAt(heads, one) === column
-  if (lines[at].some(isIn)) return false
-  const cells = rows.flatMap(words => words.filter(isIn))
-  return !cells.length || [heads[column], ...cells].some(one => word.x < rightOf(one))
+  // The end of a long name may be nearer to the next column's heading than to its own.
+  const cellsIn = (words: Word[]) =>
+    inPieces(words).cells.filter(cell => !isStroke(cell) && columnAt(heads, cell) === column)
+  if (cellsIn(lines[at]).length) return false
+  const cells = rows.flatMap(cellsIn)
+  return !cells.length || [heads[column], ...cells].some(cell => word.x < rightOf(cell))
 }
 
 /** Whether a stroke stands for none: other rows have a figure there, and another one beside it. */

@@ -580,6 +580,24 @@ Total   1,054 EUR`),
     ['|Sold|Left|Worth', 'Lamps|2|–|71.00', 'Chairs|–|4|356.00', 'Desks|5|12|420.00']
   ],
   [
+    'nor is it where a long name ends close to that column',
+    ending(
+      [230, 290, 350],
+      [
+        'Text|Out|In|Left',
+        'Oak|–|61.09|75.42',
+        'Visit on 12 May, Metz|–|205.19|637.71',
+        'Elm|–|57.10|32.52'
+      ]
+    ),
+    [
+      'Text|Out|In|Left',
+      'Oak|–|61.09|75.42',
+      'Visit on 12 May, Metz|–|205.19|637.71',
+      'Elm|–|57.10|32.52'
+    ]
+  ],
+  [
     'a report in columns of characters has what stands below its strokes in cells',
     typed(`AGED DEBTORS                   PAGE    1
 
