@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import type { KeyInput } from 'puppeteer-core'
-import { addNames, choosePicture, openDialog } from '../../tests/every-dialog'
+import { addNames, choosePicture, OF_PICTURE, openDialog } from '../../tests/every-dialog'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 import { dialogRegistry } from '../core/dialogs'
@@ -313,6 +313,9 @@ async function open(name: string, tab: number): Promise<number> {
     // Some dialogs make a document.
     for (const doc of app.docs.slice(1)) await app.closeDoc(doc, false)
   })
+  // A page that has changed since lets go of it.
+  if (OF_PICTURE.includes(name) && !(await page.$('.edit-outlines .chosen')))
+    await choosePicture(page)
   await openDialog(page, name)
   const tabs = await page.$$('.modal [role=tab]')
   await tabs[tab]?.click()
