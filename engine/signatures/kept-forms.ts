@@ -36,22 +36,33 @@ export class KeptForms {
   }
 
   /** What is no longer the same is judged by the rule, but may still have the same in it. */
-  private isAlike(a: PdfValue, b: PdfValue, key: string, isInArray = false): boolean {
+  private isAlike(
+    a: PdfValue,
+    b: PdfValue,
+    key: string,
+    isInArray = false,
+    isLook = false
+  ): boolean {
     if (a instanceof Ref && b instanceof Ref && a.num === b.num) return true
     if (a instanceof Map && b instanceof Map)
       return [...a].every(([name, item]) => {
         const other = named(b, `/${name}`)
         // That of the data has been checked.
-        return other === undefined || name === 'Length' || this.isAlike(item, other, name)
+        if (other === undefined || name === 'Length') return true
+        if (isLook && name === 'BBox' && isSameBox(item, other)) return true
+        const isInLook = name === 'AP' ? a.has('Rect') : isLook && name !== 'Resources'
+        return this.isAlike(item, other, name, false, isInLook)
       })
     if (Array.isArray(a) && Array.isArray(b)) {
       const name = String(a[0]) === '/Indexed' ? 'Indexed' : key
-      return a.length !== b.length || a.every((item, i) => this.isAlike(item, b[i], name, true))
+      return (
+        a.length !== b.length || a.every((item, i) => this.isAlike(item, b[i], name, true, isLook))
+      )
     }
     if (!(a instanceof Ref || b instanceof Ref)) return isSameNumber(a, b, key)
     const isCopy = a instanceof Ref && b instanceof Ref
     if (isCopy) {
-      const pair = `${a.num} ${b.num}`
+      const pair = `${a.num} ${b.num} ${isLook}`
       if (this.met.has(pair)) return true
       this.met.add(pair)
     }
@@ -61,8 +72,19 @@ export class KeptForms {
     const isLayer = this.old.dict(x).get('Type') === '/OCG'
     const mayMove = isCopy ? !isLayer : isInArray && a instanceof Map
     if (!mayMove && this.values.isSame(a, b)) return false
-    return x === undefined || y === undefined || this.isAlike(x, y, key)
+    return x === undefined || y === undefined || this.isAlike(x, y, key, false, isLook)
   }
+}
+
+/**
+ * Programs work the box of an appearance out anew from the field, and write 87.03199999999998 for 87.032. Readers
+ * stretch it to the field, so in a tiny box less is a difference.
+ */
+function isSameBox(a: PdfValue, b: PdfValue): boolean {
+  if (!Array.isArray(a) || !Array.isArray(b)) return false
+  const [was, is] = [a, b].map(box => box.map(Number))
+  const sizeAt = (side: number) => Math.min(1, Math.abs(was[(side + 2) % 4] - was[side]))
+  return was.every((side, i) => Math.abs(side - is[i]) < MOST_ROUNDED * sizeAt(i))
 }
 
 /** Whether two numbers that PDFium takes for the same are that for everybody. */

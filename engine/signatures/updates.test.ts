@@ -161,6 +161,29 @@ const NOTE = '<</Subtype/Text/Rect[300 100 320 120]>>'
 const withNote = (t: Tail, ref = '60 0 R') =>
   t.object(3, t.body(3).replace(/\/Annots ?\[/, `$&${ref} `))
 
+const look = (text: string, box = '0 0 200 20') =>
+  stream(`BT /F1 12 Tf 2 5 Td (${text}) Tj ET`, `/Subtype/Form/BBox[${box}]/Resources 8 0 R`)
+const field = (ref: string, value = '') =>
+  `<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/F 4/Rect[72 600 272 620]/AP<</N ${ref}>>${value}>>`
+const answer = (t: Tail, ref: string) => t.object(70, field(ref, '/V(12)'))
+
+/** Adds a field, number 70, with the appearance 71. Other objects may come with it, or in their place. */
+const withField =
+  (others: Record<number, string> = {}) =>
+  (t: Tail) => {
+    const objects = {
+      1: '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[70 0 R]/DA(/F1 12 Tf)/DR 8 0 R>>>>',
+      3: t.body(3).replace('<<', '<</Annots[70 0 R]'),
+      70: field('71 0 R'),
+      71: look(''),
+      ...others
+    }
+    t.table(Object.entries(objects).map(([num, body]) => t.object(Number(num), body)))
+  }
+
+const drawing = (ref: string) =>
+  `<</Type/Annot/Subtype/Square/F 4/Rect[72 72 540 540]/AP<</N ${ref}>>>>`
+
 // biome-ignore format: one case a row
 const HONEST_UPDATES: Case[] = [
   ['a table', t => t.table([t.object(4, HONEST)])],
@@ -170,6 +193,7 @@ const HONEST_UPDATES: Case[] = [
   ['numbers without their fractions', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0 1]>>>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0.0 1.0]>>>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
+  ['an appearance whose box was worked out anew', t => t.table([answer(t, '72 0 R'), t.object(72, look('12', '0 0 87.03199999999998 20.000000000000057'))]), withField({ 71: look('', '0 0 87.032 20') })],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
 
@@ -210,6 +234,8 @@ const FORGERIES: Case[] = [
   ['an object whose generation is not that of its entry', t => t.table([[4, 1, t.object(4, HONEST, 1)[2], 0]])],
   ['a new note that a lower generation turns into a cover', t => { t.table([withNote(t), t.object(60, NOTE, 1)]); t.table([t.object(60, '<</Subtype/Square/IC[1]/Rect[0 0 612 792]>>')]) }],
 
+  ['a drawing whose box was empty', t => t.table([t.object(61, drawing('72 0 R')), t.object(72, look('12', `0 0 .${'0'.repeat(50)}1 20`))]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 61: drawing('71 0 R'), 71: look('12', '0 0 0 20') })],
+  ['a box on the page that is hardly another one', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 72 0 R>>>>'), t.object(72, look('', '0 0 87.03199999999998 20'))]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 0 R>>>>', 71: look('', '0 0 87.032 20') })],
   ['a font in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(LIE)]))],
   ['an object stream exchanged', t => t.streamed(t.packed(40, [5, font(LIE)])), packFont],
   ['a plain stream that some readers take for the object stream before it', t => t.table([t.object(60, stream('7 0 6 0 R', '/N 1/First 4'))]), t => t.streamed([7, 2, 60, 0], t.packed(60, [7, 'null']))],
