@@ -36,6 +36,12 @@ export class ObjectStream {
     return this.read(index, num)?.value ?? null
   }
 
+  /** The object in its own words. */
+  words(index: number, num: number): string {
+    const { end = 0 } = this.read(index, num) ?? {}
+    return this.text.slice(this.first + this.header[this.placeOf(index, num) + 1], end)
+  }
+
   mentions(name: string): boolean {
     return this.text.includes(name)
   }

@@ -54,6 +54,7 @@ export class SavedFile {
   /** The newest first. */
   private readonly subsections: Subsection[] = []
   readonly startxref: number
+  private trailerAt?: number
   private readonly objectStreams = new Map<number, ObjectStream>()
 
   /** The first object number that isn't in use. */
@@ -170,6 +171,7 @@ export class SavedFile {
       readValue(this.bytes.text(at, length), trailer![0].length)?.value
     const dict = trailer && (within(FIRST_READ) ?? within(TRAILER))
     if (!(dict instanceof Map)) throw new Error(BROKEN)
+    this.trailerAt ??= at + trailer![0].length
     for (const subsection of this.subsections.slice(own)) subsection.isHybrid = dict.has('XRefStm')
     return dict
   }
@@ -179,6 +181,7 @@ export class SavedFile {
     const decoded = value && data && decodeFlate(value, data)
     if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !decoded)
       throw new Error(BROKEN)
+    this.trailerAt ??= start
     const rows = decoded.bytes
     const numbers = (key: string) => (value.get(key) as PdfValue[] | undefined)?.map(Number)
     this.hasXrefStream = true
@@ -413,6 +416,20 @@ export class SavedFile {
     const { value, data, end } = this.objects.whole(at)!
     const isWrong = data && Number(this.resolve((value as PdfDict).get('Length'))) !== data.length
     return isWrong ? null : this.bytes.subarray(at, end)
+  }
+
+  /** The newest trailer in its own words, and what follows it. */
+  get trailerWords(): string {
+    return this.bytes.text(this.trailerAt!, TRAILER)
+  }
+
+  /** The value of an object in its own words; "" when the file has none. */
+  wordsOf(num: number): string {
+    const entry = this.entryOf(num)
+    if (!entry) return ''
+    if ('stream' in entry) return this.objectStream(entry.stream).words(entry.index, num)
+    const end = this.objects.read(entry.at)?.end ?? entry.at
+    return this.bytes.text(entry.at, end - entry.at).replace(/^\s*\d+\s+\d+\s*obj/, '')
   }
 
   objectStream(num: number): ObjectStream {

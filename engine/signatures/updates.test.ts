@@ -8,8 +8,10 @@ import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { idOf, signBytes } from '../../tests/signing'
 import { toBytes, toText } from '../file/pdf-syntax'
+import { openSaved } from '../file/saved-file'
 import { startDocuments } from '../testing'
 import { checkSignatures } from './checking'
+import { readUpdates } from './updates'
 
 const docs = await startDocuments()
 
@@ -194,6 +196,8 @@ const HONEST_UPDATES: Case[] = [
   ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
   ['an appearance whose box was worked out anew', t => t.table([answer(t, '72 0 R'), t.object(72, look('12', '0 0 87.03199999999998 20.000000000000057'))]), withField({ 71: look('', '0 0 87.032 20') })],
+  ['a signed title that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
+  ['a signed font that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(8, '<</Font<</F1 5 0 R/F1 5 0 R>>>>')])],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
 
@@ -251,6 +255,10 @@ const FORGERIES: Case[] = [
   ['a key twice, once escaped', t => t.table([t.prefixed(3, '/Cont#65nts 6 0 R')])],
   ['a key twice, with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
   ['a key twice in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font().replace('<<', '<</BaseFont/Symbol')]))],
+  ['a signed key with two values', t => t.table([t.object(60, '(new)')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 4 0 R/X 6 0 R>>>>')])],
+  ['a signed key with two values, once escaped', t => t.table([t.object(60, '(new)')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 4 0 R/#58 6 0 R>>>>')])],
+  ['a signed key with two values in an object stream', t => t.streamed(t.object(60, '(new)')), t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(`${LIE}/Encoding/WinAnsiEncoding`)]))],
+  ['a signed title that stood there twice', t => t.table([t.object(60, '<</Title(B)>>')], t.trailer('/Info 60 0 R')), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
   ['another /Root', t => t.table(t.otherDocument(), t.trailer().replace('1 0 R', '50 0 R'))],
   ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
   ['/Root twice, once escaped', t => t.table(t.otherDocument(), `/R#6fot 50 0 R${t.trailer()}`)],
@@ -376,6 +384,19 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     const tail = new Tail(toText(await signEncrypted()))
     tail.table([tail.object(99, '100')])
     assert.deepEqual(await statuses(toBytes(tail.text)), ['warn'])
+  })
+  // Our own signing adds a trailer, but others may sign the one that is there.
+  test('not valid: a signed trailer with two values for a key', () => {
+    for (const [root, isClear] of [
+      ['/Root 1 0 R', true],
+      ['/Root 50 0 R/Root 1 0 R', false]
+    ] as const) {
+      const signed = toText(CONTRACT).replace('/Root 1 0 R', root)
+      const tail = new Tail(signed)
+      tail.table([tail.object(5, font())])
+      const [now, before] = [tail.text, signed].map(text => openSaved(toBytes(text)))
+      assert.equal(readUpdates(now, before) !== null, isClear)
+    }
   })
   for (const [name, tokens, respell] of RESPELLINGS)
     test(`not valid: ${name}`, async () => {

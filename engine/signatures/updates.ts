@@ -16,6 +16,7 @@ import {
 } from '../file/pdf-syntax'
 import type { SavedFile } from '../file/saved-file'
 import { hasRealForInteger, isNumber } from './integers'
+import { readWords } from './signed-words'
 import { strictEnd } from './strict-syntax'
 
 /** An indirect object of an update, between these byte offsets. */
@@ -123,7 +124,8 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     if (section && !isPlainTrailer(file, signed, section.trailer)) return null
   }
   const isUnfinished = objects.length > 0 || !!section || text.length - end > FARTHEST
-  return isUnfinished || text.match(LANDMARK)?.length !== landmarks ? null : updates
+  if (isUnfinished || text.match(LANDMARK)?.length !== landmarks) return null
+  return updates.length && added.isSignedAmbiguous ? null : updates
 }
 
 interface AddedObject {
@@ -135,7 +137,9 @@ interface AddedObject {
 /** The objects of the updates, those in their object streams among them. */
 class AddedObjects {
   /** The numbers that the signed file leads to, be there an object or not. */
-  private readonly reached: Set<number>
+  private readonly reached = new Set<number>()
+  /** The objects that were signed with two values for one key. Readers differ in which they take. */
+  private readonly ambiguous = new Set<number>()
   /** Those of the earlier updates. */
   private readonly generations = new Map<number, number>()
   /** Of the present update: the rows that its cross-reference section must have, and the objects by number. */
@@ -145,11 +149,31 @@ class AddedObjects {
   private readonly packs = new Set<number>()
 
   constructor(private readonly signed: SavedFile) {
-    this.reached = reachedIn(signed)
-    for (const num of this.reached) {
+    const { reached } = this
+    const reach = (ref: Ref) => reached.add(ref.num)
+    eachRef(signed.trailer, reach)
+    for (const num of reached) {
       const entry = signed.entryOf(num)
-      if (entry && 'stream' in entry) this.packs.add(entry.stream)
+      if (entry && 'stream' in entry) {
+        reached.add(entry.stream)
+        this.packs.add(entry.stream)
+      }
+      eachRef(signed.object(num)?.value ?? 'null', reach)
+      if (readWords(signed.wordsOf(num)).isAmbiguous) this.ambiguous.add(num)
     }
+  }
+
+  /** Whether readers may have taken a signed value differently, and so any update. */
+  get isSignedAmbiguous(): boolean {
+    const { signed, generations } = this
+    const info = signed.trailer.get('Info')
+    // LaTeX states a title or a maker twice. That leads nowhere, unless the properties are written again.
+    const isHarmless = (num: number) =>
+      info instanceof Ref &&
+      info.num === num &&
+      !generations.has(num) &&
+      !readWords(signed.wordsOf(num)).named.size
+    return readWords(signed.trailerWords).isAmbiguous || ![...this.ambiguous].every(isHarmless)
   }
 
   /** False for one that readers may understand differently. */
@@ -229,18 +253,6 @@ class AddedObjects {
 }
 
 const rowOf = (num: number, place: object | null) => `${num} ${JSON.stringify(place)}`
-
-function reachedIn(file: SavedFile): Set<number> {
-  const reached = new Set<number>()
-  const reach = (ref: Ref) => reached.add(ref.num)
-  eachRef(file.trailer, reach)
-  for (const num of reached) {
-    const entry = file.entryOf(num)
-    if (entry && 'stream' in entry) reached.add(entry.stream)
-    eachRef(file.object(num)?.value ?? 'null', reach)
-  }
-  return reached
-}
 
 /** Some readers take a number in any other form for a fault. */
 const integer = (value: PdfValue | undefined) =>
