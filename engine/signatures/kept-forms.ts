@@ -29,10 +29,12 @@ export class KeptForms {
       /^[(<]|^\/(True|False|Unknown)$/.test(String(this.old.resolve(value)))
     if (info instanceof Ref && info.num === num && [...this.old.dict(info).values()].every(isText))
       return true
-    const [before, after] = [this.old, this.now].map(file => file.object(num)?.value)
-    if (before === undefined || after === undefined) return true
+    const [before, after] = [this.old, this.now].map(file => file.object(num))
+    if (!before || !after) return true
     // It may be the length of a signed stream.
-    return isNumber(before) ? before === after : this.isAlike(before, after, '')
+    if (isNumber(before.value)) return before.value === after.value
+    // Only the number of an appearance is used again in another generation.
+    return this.isAlike(before.value, after.value, '', false, before.gen !== after.gen)
   }
 
   /** What is no longer the same is judged by the rule, but may still have the same in it. */

@@ -168,6 +168,7 @@ const look = (text: string, box = '0 0 200 20') =>
 const field = (ref: string, value = '') =>
   `<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/F 4/Rect[72 600 272 620]/AP<</N ${ref}>>${value}>>`
 const answer = (t: Tail, ref: string) => t.object(70, field(ref, '/V(12)'))
+const freed = (num: number): Row => [num, 0, 0, 1]
 
 /** Adds a field, number 70, with the appearance 71. Other objects may come with it, or in their place. */
 const withField =
@@ -183,6 +184,10 @@ const withField =
     t.table(Object.entries(objects).map(([num, body]) => t.object(Number(num), body)))
   }
 
+/** As poppler does it: the old appearance is freed, or its number used again. */
+const newLook = (t: Tail) => t.table([answer(t, '72 0 R'), t.object(72, look('12')), freed(71)])
+const lookAgain = (t: Tail, gen = 1, box?: string) =>
+  t.table([answer(t, `71 ${gen} R`), t.object(71, look('12', box), gen)])
 const drawing = (ref: string) =>
   `<</Type/Annot/Subtype/Square/F 4/Rect[72 72 540 540]/AP<</N ${ref}>>>>`
 
@@ -195,7 +200,11 @@ const HONEST_UPDATES: Case[] = [
   ['numbers without their fractions', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0 1]>>>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X<</BBox[0.0 1.0]>>>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a dictionary of an array in an object of its own', t => t.table([t.object(60, '<</A 1>>'), t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab 60 0 R]>>>>')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/ColorSpace<</C[/Lab<</A 1>>]>>>>')], `/Size 100/Root 1 0 R/Prev ${t.prev}`)],
   ['a /Size that only counts the objects of the update', t => t.table([t.object(4, HONEST)], `/Size 5/Root 1 0 R/Prev ${t.prev}`)],
+  ['an answer whose old appearance is freed', newLook, withField()],
+  ['an answer whose appearance has the number of the old one', t => lookAgain(t), withField()],
+  ['the same in the next session', t => { newLook(t); t.table([answer(t, '71 1 R'), t.object(71, look('13'), 1), freed(72)]); lookAgain(t, 2) }, withField()],
   ['an appearance whose box was worked out anew', t => t.table([answer(t, '72 0 R'), t.object(72, look('12', '0 0 87.03199999999998 20.000000000000057'))]), withField({ 71: look('', '0 0 87.032 20') })],
+  ['the same in the number of the old one', t => lookAgain(t, 1, '0 0 87.032 20'), withField({ 71: look('', '0 0 87.03199999999998 20') })],
   ['a signed title that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
   ['a signed font that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(8, '<</Font<</F1 5 0 R/F1 5 0 R>>>>')])],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
@@ -238,6 +247,10 @@ const FORGERIES: Case[] = [
   ['an object whose generation is not that of its entry', t => t.table([[4, 1, t.object(4, HONEST, 1)[2], 0]])],
   ['a new note that a lower generation turns into a cover', t => { t.table([withNote(t), t.object(60, NOTE, 1)]); t.table([t.object(60, '<</Subtype/Square/IC[1]/Rect[0 0 612 792]>>')]) }],
 
+  ['a freed appearance that the page names behind the first of two keys', newLook, withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 0 R/X 6 0 R>>>>' })],
+  ['an appearance that the page names in its next generation', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 1 R>>>>' })],
+  ['an appearance in a generation that an earlier note names', t => { t.table([answer(t, '71 1 R'), t.object(71, look('12'), 1), t.object(60, drawing('71 1 R')), withNote(t)]); lookAgain(t, 2) }, withField()],
+  ['a freed object that was no appearance', t => t.table([t.object(60, '(new)'), freed(6)]), withField()],
   ['a drawing whose box was empty', t => t.table([t.object(61, drawing('72 0 R')), t.object(72, look('12', `0 0 .${'0'.repeat(50)}1 20`))]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 61: drawing('71 0 R'), 71: look('12', '0 0 0 20') })],
   ['a box on the page that is hardly another one', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 72 0 R>>>>'), t.object(72, look('', '0 0 87.03199999999998 20'))]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 0 R>>>>', 71: look('', '0 0 87.032 20') })],
   ['a font in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(LIE)]))],

@@ -33,8 +33,8 @@ export interface Update {
 }
 
 const BLANK = /(?:[\0\t\n\f\r ]|%[^\r\n]*)+/y
-/** Poppler raises the generation when it uses a free number again. */
-const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d\d?)[\t\n\r ]+obj/y
+/** Poppler raises the generation when it uses a free number again, which pdfTeX begins at 255. */
+const OBJECT = /([1-9]\d*)[\t\n\r ]+(\d{1,3})[\t\n\r ]+obj/y
 const STREAM = /[\t\n\r ]*stream\r?\n/y
 const END_OF_STREAM = /[\t\n\r ]*endstream/y
 const END_OF_OBJECT = /[\t\n\r ]*endobj/y
@@ -140,8 +140,11 @@ class AddedObjects {
   private readonly reached = new Set<number>()
   /** The objects that were signed with two values for one key. Readers differ in which they take. */
   private readonly ambiguous = new Set<number>()
-  /** Those of the earlier updates. */
-  private readonly generations = new Map<number, number>()
+  /** Those of the earlier updates, by number. One that was freed is null. */
+  private readonly earlier = new Map<number, AddedObject & { gen: number }>()
+  /** The appearance streams that annotations have had, and those whose numbers were freed or used again. */
+  private readonly looks = new Set<number>()
+  private readonly gone = new Set<number>()
   /** Of the present update: the rows that its cross-reference section must have, and the objects by number. */
   private rows = new Set<string>()
   private objects = new Map<number, AddedObject & { gen: number }>()
@@ -158,20 +161,22 @@ class AddedObjects {
         reached.add(entry.stream)
         this.packs.add(entry.stream)
       }
-      eachRef(signed.object(num)?.value ?? 'null', reach)
+      const value = signed.object(num)?.value ?? 'null'
+      eachRef(value, reach)
+      this.noteLooks(value)
       if (readWords(signed.wordsOf(num)).isAmbiguous) this.ambiguous.add(num)
     }
   }
 
   /** Whether readers may have taken a signed value differently, and so any update. */
   get isSignedAmbiguous(): boolean {
-    const { signed, generations } = this
+    const { signed, earlier } = this
     const info = signed.trailer.get('Info')
     // LaTeX states a title or a maker twice. That leads nowhere, unless the properties are written again.
     const isHarmless = (num: number) =>
       info instanceof Ref &&
       info.num === num &&
-      !generations.has(num) &&
+      !earlier.has(num) &&
       !readWords(signed.wordsOf(num)).named.size
     return readWords(signed.trailerWords).isAmbiguous || ![...this.ambiguous].every(isHarmless)
   }
@@ -190,11 +195,14 @@ class AddedObjects {
   areListed(file: SavedFile, { start, trailer }: Section): boolean {
     const { rows, objects, signed } = this
     const listed = new Set<string>()
+    const freed: number[] = []
     let last = 0
     for (const [num, entry] of file.entriesAt(start)) {
       const row = rowOf(num, entry)
       last = Math.max(last, num)
-      const isFree = !entry && this.generationOf(num) === undefined
+      const isUsed = !entry && this.generationOf(num) !== undefined
+      if (isUsed) freed.push(num)
+      const isFree = !entry && (!isUsed || this.isLook(num))
       if (!(isFree || rows.has(row)) || listed.has(row)) return false
       listed.add(row)
     }
@@ -211,20 +219,27 @@ class AddedObjects {
     // In a list, LibreOffice names a document that PDFBox leaves out. No other reader looks there.
     const direct = [...trailer.values()].filter(value => value instanceof Ref)
     if (!isAtHome || !this.namesKnown(direct)) return false
-    for (const { num, gen } of objects.values()) this.generations.set(num, gen)
+    for (const num of freed) {
+      const gen = this.generationOf(num)! + (this.before(num) === 'null' ? 0 : 1)
+      objects.set(num, { num, gen, value: 'null', text: '' })
+    }
+    for (const { num, gen } of objects.values())
+      if ((this.generationOf(num) ?? gen) !== gen) this.gone.add(num)
+    for (const object of objects.values()) this.earlier.set(object.num, object)
+    for (const { value } of objects.values()) this.noteLooks(value)
     this.rows = new Set()
     this.objects = new Map()
-    return true
+    return !this.gone.size || this.isForgotten(trailer)
   }
 
   /** The highest number that an object may take. */
   private get highest(): number {
-    return this.signed.size + this.generations.size + this.objects.size
+    return this.signed.size + this.earlier.size + this.objects.size
   }
 
   private generationOf(num: number): number | undefined {
     const entry = this.signed.entryOf(num)
-    return this.generations.get(num) ?? (entry ? ('gen' in entry ? entry.gen : 0) : undefined)
+    return this.earlier.get(num)?.gen ?? (entry ? ('gen' in entry ? entry.gen : 0) : undefined)
   }
 
   /** Whether it takes the place of another, or has one of the next numbers. */
@@ -232,8 +247,57 @@ class AddedObjects {
     const before = this.generationOf(num)
     // It may be the missing length of a signed stream.
     const isLength = before === undefined && this.reached.has(num) && isNumber(value)
-    const isPlaced = num <= this.highest && (before ?? gen) === gen && !this.packs.has(num)
+    // Poppler uses the number of an appearance that it has replaced again, in a later generation.
+    const isNext = before !== undefined && gen > before && this.isLook(num)
+    const isPlaced =
+      num <= this.highest && ((before ?? gen) === gen || isNext) && !this.packs.has(num)
     return isPlaced && !isLength && this.namesKnown(value)
+  }
+
+  /** The value that an object had before the present update. */
+  private before(num: number): PdfValue {
+    return (this.earlier.get(num) ?? this.signed.object(num))?.value ?? 'null'
+  }
+
+  /** Notes the appearance streams of an annotation, also those of its states. */
+  private noteLooks(annot: PdfValue): void {
+    const entries = (value: PdfValue | undefined) => {
+      const dict = value instanceof Ref ? this.before(value.num) : value
+      return dict instanceof Map ? [...dict.values()] : []
+    }
+    const looks = annot instanceof Map ? entries(annot.get('AP')) : []
+    for (const look of [...looks, ...looks.flatMap(entries)])
+      if (look instanceof Ref) this.looks.add(look.num)
+  }
+
+  /** Whether an appearance stream was there before the present update, or its free number. */
+  private isLook(num: number): boolean {
+    const value = this.before(num)
+    const isStream = value instanceof Map && value.get('Subtype') === '/Form'
+    return this.looks.has(num) && (isStream || value === 'null')
+  }
+
+  /** Whether nothing leads any more to what had the numbers of these appearances. */
+  private isForgotten(trailer: PdfDict): boolean {
+    const { earlier, gone, signed } = this
+    const met = new Set<number>()
+    let isForgotten = true
+    const meet = (num: number, isNew: boolean) => {
+      isForgotten &&= isNew || !gone.has(num)
+      met.add(num)
+    }
+    const follow = (value: PdfValue) =>
+      eachRef(value, ({ num, gen }) => {
+        const now = earlier.get(num)
+        meet(num, now?.gen === gen && now.value !== 'null')
+      })
+    follow(trailer)
+    for (const num of met) {
+      const now = earlier.get(num)
+      if (now) follow(now.value)
+      else for (const name of readWords(signed.wordsOf(num)).named) meet(name, false)
+    }
+    return isForgotten
   }
 
   /**
@@ -246,7 +310,7 @@ class AddedObjects {
       const now = this.objects.get(num)?.gen ?? this.generationOf(num)
       isKnown &&=
         (now ?? gen) === gen &&
-        (this.generations.has(num) || this.objects.has(num) || this.reached.has(num))
+        (this.earlier.has(num) || this.objects.has(num) || this.reached.has(num))
     })
     return isKnown
   }
