@@ -251,6 +251,7 @@ const FORGERIES: Case[] = [
   ['an appearance that the page names in its next generation', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 1 R>>>>' })],
   ['an appearance in a generation that an earlier note names', t => { t.table([answer(t, '71 1 R'), t.object(71, look('12'), 1), t.object(60, drawing('71 1 R')), withNote(t)]); lookAgain(t, 2) }, withField()],
   ['a freed object that was no appearance', t => t.table([t.object(60, '(new)'), freed(6)]), withField()],
+  ['an object stream that some readers miss for its generation', t => t.streamed([5, 2, 60, 0], t.object(60, stream(`5 0 ${font()}`, '/Type/ObjStm/N 1/First 4'), 1))],
   ['a drawing whose box was empty', t => t.table([t.object(61, drawing('72 0 R')), t.object(72, look('12', `0 0 .${'0'.repeat(50)}1 20`))]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 61: drawing('71 0 R'), 71: look('12', '0 0 0 20') })],
   ['a box on the page that is hardly another one', t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 72 0 R>>>>'), t.object(72, look('', '0 0 87.03199999999998 20'))]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 0 R>>>>', 71: look('', '0 0 87.032 20') })],
   ['a font in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(LIE)]))],

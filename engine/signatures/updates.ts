@@ -96,8 +96,9 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
       if (!added.add({ num, value, text: text.slice(start - from, at) }, { at: start, gen }))
         return null
       if (type === '/ObjStm') {
-        // Ghostscript rebuilds a file with both kinds of sections, and then takes the oldest packed objects.
-        if (signed.hasXrefTable && signed.hasXrefStream) return null
+        // Some readers only find it in generation 0. Ghostscript rebuilds a file with both kinds of sections, and
+        // then takes the oldest packed objects.
+        if (gen || (signed.hasXrefTable && signed.hasXrefStream)) return null
         const members = strictMembers(file, num, start)
         if (!members?.every((it, index) => added.add(it, { stream: num, index }))) return null
       }
