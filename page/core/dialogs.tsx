@@ -2,7 +2,15 @@
 import type { ComponentType } from 'preact'
 import { useRef, useState } from 'preact/hooks'
 import { app, type DialogEntry } from './app'
-import { Button, CheckBox, Modal, pointForComma, recordKey, useFocusReturn } from './controls'
+import {
+  Button,
+  CheckBox,
+  Modal,
+  recordKey,
+  takeComma,
+  typedNumber,
+  useFocusReturn
+} from './controls'
 import './dialogs.css'
 
 /** Every dialog gets the properties given to `app.dialog`, and this. */
@@ -132,13 +140,15 @@ function Prompt({
   close
 }: PromptProps) {
   const [text, setText] = useState(value)
+  const isDecimal = type === 'decimal'
+  const number = useRef<HTMLInputElement>(null)
+  const answer = () => close(isDecimal ? typedNumber(number.current!) : text)
   const finish = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing) return
     if (multiline && !event.ctrlKey && !event.metaKey) return
     event.preventDefault()
-    close(text)
+    answer()
   }
-  const isDecimal = type === 'decimal'
   const shared = {
     value: text,
     'data-focus': true,
@@ -153,7 +163,7 @@ function Prompt({
       footer={
         <>
           <Button label="Cancel" onClick={() => close()} />
-          <Button label={ok} kind="main" onClick={() => close(text)} />
+          <Button label={ok} kind="main" onClick={answer} />
         </>
       }
     >
@@ -164,9 +174,10 @@ function Prompt({
           <textarea {...shared} />
         ) : (
           <input
+            ref={number}
             type={(isDecimal ? 'number' : type) as 'text'}
             step={isDecimal ? 'any' : undefined}
-            onBeforeInput={isDecimal ? pointForComma : undefined}
+            onBeforeInput={isDecimal ? takeComma : undefined}
             {...shared}
           />
         )}

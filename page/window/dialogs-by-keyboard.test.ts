@@ -306,6 +306,28 @@ test('a zoom keeps its comma', async () => {
   await page.waitForFunction(() => Math.abs(window.__vellumora.doc!.view.zoom - 1.335) < 1e-6)
 })
 
+const LENGTHS: [typed: string, real: number][] = [
+  ['1,000', 1000],
+  ['1,5', 1.5],
+  ['10,000.5', 10_000.5],
+  ['1,000,000', 1_000_000],
+  ['0,125', 0.125],
+  // Over a selected fraction.
+  ['.5', 0.5]
+]
+for (const [typed, real] of LENGTHS)
+  test(`a length typed as "${typed}" is ${real}, also after a turn of the wheel`, async () => {
+    await page.evaluate(() => void window.__vellumoraCmds.run('measure-scale'))
+    const field = (await page.waitForSelector('.modal ::-p-aria(Is in real life)'))!
+    await field.click({ count: 3 })
+    await press(...typed)
+    await field.hover()
+    await page.mouse.wheel({ deltaY: -100 })
+    await press('Enter')
+    await page.waitForSelector('.modal', { hidden: true })
+    assert.equal(await page.evaluate(() => window.__vellumora.settings.measureScale?.real), real)
+  })
+
 async function open(name: string, tab: number): Promise<number> {
   await page.evaluate(listen)
   await page.evaluate(async () => {

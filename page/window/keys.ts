@@ -31,10 +31,11 @@ export function installKeys(): void {
   window.addEventListener('keydown', ignoreHeld, { capture: true })
   // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
-  // The browser would enlarge the whole window, and again at every later start.
-  window.addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), {
-    passive: false
-  })
+  const guardWheel = (event: WheelEvent) => {
+    // The browser would enlarge the whole window, and again at every later start.
+    if (event.ctrlKey || changesNumber(event)) event.preventDefault()
+  }
+  window.addEventListener('wheel', guardWheel, { passive: false })
   // Alt with a press of the mouse belongs to a tool.
   window.addEventListener('beforeinput', keepHistoryApart, { capture: true })
   window.addEventListener('pointerdown', () => {
@@ -44,6 +45,10 @@ export function installKeys(): void {
     pointed = event.target as Element
   })
 }
+
+/** Whoever scrolls on over the number that they have just typed would change it unseen. */
+const changesNumber = ({ target }: WheelEvent): boolean =>
+  target === document.activeElement && (target as HTMLInputElement).type === 'number'
 
 /**
  * The browser has one undo history for all text fields of a window. When the field that has the focus has

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { render } from 'preact-render-to-string'
-import { readNumber } from './fields'
+import { plainNumber, readNumber } from './fields'
 import { placeSubMenu } from './menu'
 import { BigButton, SmallButton } from './ribbon-button'
 import { firstIcon, RibbonColumn, RibbonGroup, startRibbonPass } from './ribbon-group'
@@ -21,6 +21,20 @@ const NUMBERS: [
 for (const [text, min, max, number] of NUMBERS)
   test(`a number field reads "${text}" as ${number}`, () =>
     assert.equal(readNumber(text, min, max), number))
+
+const TYPED: [typed: string, meant: string][] = [
+  ['1,000', '1000'],
+  ['10,000.5', '10000.5'],
+  ['1,234,567', '1234567'],
+  ['1.000,5', '1000.5'],
+  ['1.000.000', '1000000'],
+  ['1,5', '1.5'],
+  ['1,6093', '1.6093'],
+  ['0,125', '0.125'],
+  ['1.234', '1.234']
+]
+for (const [typed, meant] of TYPED)
+  test(`"${typed}" means ${meant}`, () => assert.equal(plainNumber(typed), meant))
 
 test('a button with a menu runs its own click when it has one, and then shows no caret', () => {
   const menu = () => []

@@ -107,13 +107,60 @@ function limitsText(min?: number, max?: number): string {
 }
 
 /**
- * For number fields that take fractions: the browser drops a comma, unless it runs in a language that writes one, and
- * 1,5 would become 15.
+ * A number as people type it, in the way in which the browser's fields write it: "1,5" is 1.5, but "1,000" a thousand.
+ * Points alone part thousands only where there are several: the program itself writes a fraction behind a point.
  */
-export function pointForComma(event: InputEvent): void {
-  if (event.data !== ',') return
+export function plainNumber(text: string): string {
+  const typed = text.trim()
+  if (/^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(typed)) return typed.replaceAll(',', '')
+  const hasPoints = /^[-+]?[1-9]\d{0,2}((\.\d{3})+,\d*|(\.\d{3}){2,})$/.test(typed)
+  return (hasPoints ? typed.replaceAll('.', '') : typed).replace(',', '.')
+}
+
+/** What was typed into a number field up to its last comma or point, of which it can show only one. */
+const typedBefore = new WeakMap<EventTarget, string>()
+
+/** The arrow keys and the field's buttons put another number there. */
+function forgetTyped(event: Event): void {
+  if (!('inputType' in event)) typedBefore.delete(event.currentTarget!)
+}
+
+/** What stands in the field, with the commas and points as they were typed. */
+function typedText(field: HTMLInputElement): string {
+  const [whole = '', fraction] = field.value.split('.')
+  if (fraction === undefined) return whole
+  const typed = typedBefore.get(field) ?? '.'
+  const isSame = typed.replace(/[.,]/g, '') === whole
+  return (isSame ? typed : whole + typed.at(-1)) + fraction
+}
+
+/** The number in a field that listens with `takeComma`; "" for none. */
+export const typedNumber = (field: HTMLInputElement): string => plainNumber(typedText(field))
+
+/**
+ * For number fields that take fractions: the browser drops a comma, unless it runs in a language that writes one, and
+ * 1,5 would become 15. It also drops a second point.
+ */
+export function takeComma(event: InputEvent & { currentTarget: HTMLInputElement }): void {
+  const { data, inputType, currentTarget: field } = event
+  const isPasted = inputType === 'insertFromPaste' && data?.includes(',')
+  if (!isPasted && data !== ',' && data !== '.') return
   event.preventDefault()
-  document.execCommand('insertText', false, '.')
+  const insert = (text: string) => document.execCommand('insertText', false, text)
+  if (isPasted) {
+    insert(plainNumber(data!))
+    return
+  }
+  // What is selected goes.
+  const before = String(getSelection()) ? '' : typedText(field)
+  if (!/[.,]/.test(before)) insert('.')
+  else if (typedBefore.has(field) && /^[-+]?[1-9]\d{0,2}([.,]\d{3})+$/.test(before)) {
+    // The one before it has parted thousands.
+    field.select()
+    insert(`${before.replace(/[.,]/g, '')}.`)
+  } else return
+  typedBefore.set(field, before + data)
+  field.addEventListener('input', forgetTyped, true)
 }
 
 export function NumberField(props: NumberFieldProps) {
@@ -133,16 +180,20 @@ export function NumberField(props: NumberFieldProps) {
     const read = readNumber(typed, min, max)
     return props.whole && read !== null ? Math.round(read) : read
   }
-  const isWrong = text !== '' && numberOf(text) !== Number(text)
+  const field = useRef<HTMLInputElement>(null)
+  const typed = isTyping.current && field.current ? typedNumber(field.current) : text
+  const isWrong = typed !== '' && numberOf(typed) !== Number(typed)
   const finish = (typed: string) => {
     const number = numberOf(typed)
     isTyping.current = false
+    typedBefore.delete(field.current!)
     setText(String(number ?? value))
     if (number !== null) onChange(number)
   }
   return (
     <span class="number-field">
       <input
+        ref={field}
         type="number"
         value={text}
         min={min}
@@ -153,24 +204,24 @@ export function NumberField(props: NumberFieldProps) {
         aria-invalid={isWrong}
         title={title}
         disabled={disabled}
-        onBeforeInput={props.whole ? undefined : pointForComma}
+        onBeforeInput={props.whole ? undefined : takeComma}
         onInput={event => {
           entered.current = null
           isTyping.current = true
           setText(event.currentTarget.value)
         }}
         onChange={event => {
-          if (entered.current === null) finish(event.currentTarget.value)
+          if (entered.current === null) finish(typedNumber(event.currentTarget))
           entered.current = null
         }}
         onBlur={({ currentTarget }) => {
           // Whoever types the old number again makes no change for the browser. The window may lose the focus, too.
           if (isTyping.current && document.activeElement !== currentTarget)
-            finish(currentTarget.value)
+            finish(typedNumber(currentTarget))
         }}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
-          const typed = event.currentTarget.value
+          const typed = typedNumber(event.currentTarget)
           // The dialog doesn't go on with a number that nobody typed.
           if (numberOf(typed) !== Number(typed || Number.NaN)) event.preventDefault()
           finish(typed)

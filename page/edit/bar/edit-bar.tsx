@@ -8,8 +8,9 @@ import {
   openByKey,
   openColorPopover,
   type PickColor,
-  pointForComma,
-  scrollAcross
+  scrollAcross,
+  takeComma,
+  typedNumber
 } from '../../core/controls'
 import { Icon } from '../../core/controls/icon'
 import type { IconName } from '../../core/controls/icons'
@@ -155,7 +156,7 @@ function TextControls({ doc }: { doc: Doc }) {
         max={MAX_SIZE}
         step={0.5}
         defaultValue={size}
-        onBeforeInput={pointForComma}
+        onBeforeInput={takeComma}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
           // Or the key would reach the editor, which has the focus again by then.
@@ -167,7 +168,7 @@ function TextControls({ doc }: { doc: Doc }) {
           field.value = size
         }}
         onChange={({ currentTarget: field }) => {
-          const typed = field.valueAsNumber
+          const typed = Number(typedNumber(field))
           if (typed >= MIN_SIZE && typed <= MAX_SIZE) void apply({ size: typed })
         }}
       />
