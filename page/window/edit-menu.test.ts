@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
+import { typedFieldsOn, typedFieldsPdf } from '../../tests/typed-fields'
 import { openProgram } from '../../tests/window'
 
 test('a right click on a misspelt word offers better ones, and puts them in its place', async () => {
@@ -21,3 +25,49 @@ test('a right click on a misspelt word offers better ones, and puts them in its 
   await page.evaluate(() => window.velm.spellAdd('recieve'))
   assert.equal(await page.evaluate(() => window.velm.spellWrong('recieve')), false)
 })
+
+const folder = testFolder()
+const path = join(folder, 'a.pdf')
+writeFileSync(path, await typedFieldsPdf())
+const { page } = await openProgram([path])
+const { until, isOpen, press, FIELDS, typeInto } = typedFieldsOn(page)
+await isOpen()
+
+for (const [i, [name, open]] of FIELDS.entries())
+  test(`${name} stays open while the menu of a right click does`, async () => {
+    const field = await typeInto(open, 'a')
+    const says = (text: string) =>
+      page.waitForFunction(
+        (el, text) => ((el as HTMLInputElement).value ?? el.textContent) === text,
+        {},
+        field,
+        text
+      )
+    const openMenu = async () => {
+      await field.click({ button: 'right', offset: { x: 3, y: 5 } })
+      await page.waitForSelector('.menu:focus')
+    }
+    const choose = async (label: string) => {
+      await openMenu()
+      await page.locator(`.menu ::-p-text(${label})`).click()
+      await page.waitForSelector('.menu', { hidden: true })
+    }
+    await page.evaluate(`__velmTest = { readClipboard: async () => ({ text: 'pasted ${i}' }) }`)
+    await choose('Select all')
+    await choose('Paste')
+    await says(`pasted ${i}`)
+    await openMenu()
+    await press('Escape')
+    await press('End')
+    await page.keyboard.type('!')
+    await says(`pasted ${i}!`)
+
+    // Beside the menu, a press leaves the field, which stores its text.
+    await page.evaluate('__vellumora.toasts = []')
+    await press('Control+s')
+    await until('__vellumora.toasts.some(({ text }) => text.startsWith("Saved"))')
+    await page.keyboard.type('?')
+    await openMenu()
+    await page.click('.status-size')
+    await until('doc.dirty')
+  })

@@ -1,5 +1,6 @@
 // The menu of a right click in a text field: other spellings, the clipboard, and "Select all".
 import { app } from '../core/app'
+import { plainNumber } from '../core/controls/fields'
 import type { MenuItem } from '../core/controls/menu-item'
 import { velm } from '../core/velm'
 
@@ -13,8 +14,39 @@ window.addEventListener('contextmenu', event => {
   // The browser's own menu would offer to leave the page.
   event.preventDefault()
   const field = event.composedPath().find(isTextField)
-  if (field) app.openMenu(event.clientX, event.clientY, editMenu(field, event))
+  if (!field) return
+  // A field that can't be written to may have no focus to keep.
+  asking = document.activeElement?.contains(field) ? document.activeElement : null
+  app.openMenu(event.clientX, event.clientY, editMenu(field, event))
 })
+
+/**
+ * The field whose menu is open. The menu needs the focus, but many fields end what is typed in them when they lose it.
+ * So this one doesn't hear that it goes, nor that it comes back.
+ */
+let asking: Element | null = null
+
+const isInMenu = (target: EventTarget | null) =>
+  target instanceof Element && !!target.closest('.menu')
+
+function keepFromField(event: FocusEvent): void {
+  const { type, target, relatedTarget } = event
+  const comesBack = /^focus(in)?$/.test(type)
+  if (target === asking && (comesBack || isInMenu(relatedTarget))) event.stopImmediatePropagation()
+  if (type === 'focusin' && !isInMenu(target)) asking = null
+}
+for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
+  window.addEventListener(type, keepFromField, true)
+
+// A press beside the menu leaves the field as any other does: it has the focus again by then.
+window.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    if (isInMenu(target) || !isInMenu(document.activeElement)) return
+    if (asking instanceof HTMLElement) asking.focus({ preventScroll: true })
+  },
+  true
+)
 
 export function isTextField(target: EventTarget | null): target is HTMLElement {
   if (target instanceof HTMLInputElement)
@@ -45,7 +77,11 @@ function editMenu(field: HTMLElement, at: MouseEvent): MenuItem[] {
     {
       label: 'Paste',
       disabled: !writable,
-      run: async () => edit('insertText', (await velm.readClipboard()).text ?? '')()
+      run: async () => {
+        const { text = '' } = await velm.readClipboard()
+        const isNumber = field instanceof HTMLInputElement && field.type === 'number'
+        edit('insertText', isNumber ? plainNumber(text) : text)()
+      }
     },
     { sep: true },
     { label: 'Select all', run: edit('selectAll') }

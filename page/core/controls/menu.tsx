@@ -31,6 +31,12 @@ function close() {
   app.notify()
 }
 
+/** At once: the next key is meant for what had the focus before. */
+function closeByKey() {
+  app.menu = null
+  app.now()
+}
+
 function Menu({ x, y, items, button }: OpenMenu) {
   const list = useRef<HTMLDivElement>(null)
   const subList = useRef<HTMLDivElement>(null)
@@ -49,7 +55,7 @@ function Menu({ x, y, items, button }: OpenMenu) {
     if (byKeyboard) stepFocus(list.current, 1)
     const inside = (target: Node) =>
       !!list.current?.contains(target) || !!subList.current?.contains(target)
-    const releases = [onPressOutside(inside, close, button), onEscape(close)]
+    const releases = [onPressOutside(inside, close, button), onEscape(closeByKey)]
     return () => {
       for (const release of releases) release()
     }

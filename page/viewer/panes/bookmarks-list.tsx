@@ -155,7 +155,7 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
       ref={list}
       onScroll={({ currentTarget }) => (outline.scrollTop = currentTarget.scrollTop)}
       onKeyDown={onKeyDown}
-      onContextMenu={event => selected && openMenu(event, selected)}
+      onContextMenu={event => selected && selected !== renaming && openMenu(event, selected)}
       onDragOver={event => {
         if (!dragged) return
         event.preventDefault()
