@@ -119,7 +119,9 @@ export async function run(id: string, argument?: CommandArgument): Promise<void>
     if (row.filePages && app.doc && !on(id)) {
       mustHaveFilePages(app.doc, row.filePages)
       // A click leaves the field in which somebody is typing; a key must, too, or the field stays where its page was.
-      if (row.filePages === 'edit' && hasOpenFields(app.doc)) await tryToEndTyping(app.doc)
+      // What is only switched on, such as a tool, changes no page yet, and the next click needs it at once.
+      const changesPages = row.filePages === 'edit' && !row.checked
+      if (changesPages && hasOpenFields(app.doc)) await tryToEndTyping(app.doc)
     }
     await row.run(argument)
   } catch (error) {

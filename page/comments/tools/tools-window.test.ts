@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { STRIKEOUT } from '../../../common/annot-subtypes'
+import { FREE_TEXT, STRIKEOUT } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { makePdf } from '../../../tests/pdf'
 import { makeJpeg, makePng } from '../../../tests/picture-files'
@@ -193,6 +193,32 @@ test('a stamp with a name says which of its characters no font has', async () =>
   await page.locator('.stamp-picture[title="REVIEWED"]').click()
   await notice('(U+10FFFD)')
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann' })`)
+})
+
+test('the next text box can be placed while the last one is still being stored', async () => {
+  await run('tool-textbox')
+  await clickPage('textbox', 350, 300)
+  await page.waitForSelector('.text-box-editor:focus')
+  await page.keyboard.type('One')
+  await page.evaluate(
+    `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
+  )
+  await run('tool-textbox')
+  await clickPage('textbox', 350, 200)
+  await page.keyboard.type('Two')
+  await page.evaluate('window.__endChange()')
+  await page.waitForFunction(
+    `document.querySelector('.text-box-editor:focus')?.textContent === 'Two'`
+  )
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.text-box-editor', { hidden: true })
+  await page.waitForFunction(`__vellumora.doc.settled(0)`)
+  const texts = (await comments()).filter(({ type }) => type === FREE_TEXT)
+  assert.deepEqual(
+    texts.map(({ contents }) => contents),
+    ['One', 'Two']
+  )
+  for (let i = 0; i < 4; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
 })
 
 // Two presses on one spot may be a double click.
