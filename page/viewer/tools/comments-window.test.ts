@@ -49,6 +49,19 @@ await page.evaluate(`__vellumora.doc.addAnnot(0, {
   rect: { origin: { x: 120, y: 140 }, size: { width: 60, height: 20 } }
 }, { data: new Uint8Array(${JSON.stringify(png)}) })`)
 
+test('Escape calls off a drag', async () => {
+  await page.waitForSelector('.comment-shields')
+  const placed = async () => (await comments())[0]!.rect.origin
+  const before = await placed()
+  await page.mouse.move(...(await at(150, 150)))
+  await page.mouse.down()
+  await page.mouse.move(...(await at(180, 170)), { steps: 4 })
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  await page.evaluate('__vellumora.doc.inTurn(async () => {})')
+  assert.deepEqual(await placed(), before)
+})
+
 test('a drawn signature is dragged off the field that it lies on', async () => {
   await page.waitForSelector('.comment-shields')
   await page.mouse.move(...(await at(150, 150)))

@@ -311,7 +311,9 @@ function pressKey(e: KeyboardEvent, doc: Doc): boolean {
   const { sel } = doc
   if (!sel) return false
   if (e.key === 'Escape') {
-    doc.sel = null
+    // Comments that are being dragged stay where they were, and selected.
+    if (selectDrag && selectDrag.kind !== 'text') selectDrag = null
+    else doc.sel = null
     doc.touch()
     return true
   }
