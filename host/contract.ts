@@ -485,6 +485,9 @@ export interface HostRequests {
   win<C extends keyof WindowCommands>(command: C, argument?: WindowCommands[C]): true
   readClipboard(): ClipboardContent
   writeClipboard(content: ClipboardContent): true
+  /** What only the program's own windows can paste, until it ends. Only they read it. */
+  keepCopied(copied: unknown): true
+  keptCopy(): unknown
   idsList(): DigitalIdEntry[]
   newWindow(items?: WindowItem[], at?: { x: number; y: number }): true
   /** The texts of a folder's PDFs, for searching them again: JSON that only pages read and write. */

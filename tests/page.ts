@@ -144,7 +144,13 @@ export function startPage(): TestHost {
     expectError: kind => errors.expect(kind)
   }
   const { files } = host
+  let copied: unknown = null
   const requests: Partial<HostRequests> = {
+    keepCopied: content => {
+      copied = content
+      return true
+    },
+    keptCopy: () => copied,
     info: () =>
       ({ platform: 'linux', username: 'jane_doe', locale: 'en-US' }) as ReturnType<
         HostRequests['info']

@@ -124,7 +124,14 @@ function front(): Promise<View> {
   return viewOf(window)
 }
 
+let kept: unknown = null
+
 export const clipboardHandlers = {
+  keepCopied(copied): true {
+    kept = copied
+    return true
+  },
+  keptCopy: () => kept,
   async readClipboard(): Promise<ClipboardContent> {
     try {
       const view = await front()

@@ -1,13 +1,11 @@
 // Copying comments, and pasting them, or a picture or text from the system's clipboard, as new comments.
 import { FREE_TEXT, STAMP } from '../../common/annot-subtypes'
-import type { CopiedComment } from '../../engine/comment-exchange/comment-clipboard'
 import type { Point, Rect, StampSource } from '../../engine/types'
-import type { ClipboardContent } from '../../host/contract'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
 import { readPicture } from '../core/files/pictures'
+import { keepCopy, newestCopy, type OwnCopy } from '../core/own-copy'
 import { COPY_STEP, clamp, freePlace, fromE, PX, unionRects } from '../core/util'
-import { velm } from '../core/velm'
 import { annotRect } from '../viewer/controller'
 import { annotBase, HELVETICA, type NewComment, props, selectComment } from './records'
 
@@ -20,52 +18,38 @@ const PICTURE_SHARE = 0.6
 /** PDFium's number for the stamp name "Image". */
 const IMAGE_STAMP = 37
 
-interface Copied {
-  comments: { copy: CopiedComment; rect: Rect }[]
-  /** What the system's clipboard held then. When it holds something else, that is the newer copy. */
-  over: string
-}
-
-let copied: Promise<Copied> | null = null
-
-const readClipboard = () => velm.readClipboard().catch((): ClipboardContent => ({}))
-const summaryOf = ({ text, image }: ClipboardContent) => `${image?.length} ${text}`
+type Copied = Exclude<OwnCopy, string>
 
 /** Copies the selected comments; false when none is selected. */
 export async function copyComments(doc: Doc): Promise<boolean> {
   const { sel } = doc
   if (sel?.kind !== 'annots') return false
-  const take = async (): Promise<Copied> => {
+  let count = 0
+  await keepCopy(async () => {
     const selected = (await doc.annots(sel.page)).filter(({ id }) => sel.ids.includes(id))
+    count = selected.length
     const comments = selected.map(async ({ id, rect }) => ({
       copy: await doc.engine.call('copyComment', doc.id, sel.page, id),
       rect: fromE(rect)
     }))
-    return { comments: await Promise.all(comments), over: summaryOf(await readClipboard()) }
-  }
-  // A paste that follows at once waits for it.
-  const taking = take()
-  copied = taking.catch(() => ({ comments: [], over: '' }))
-  return (await taking).comments.length > 0
-}
-
-/** Text was copied, which takes the place of comments even when it is the same as before. */
-export function forgetCopiedComments(): void {
-  copied = null
+    return Promise.all(comments)
+  })
+  return count > 0
 }
 
 /** Pastes at a point, or else onto the current page. */
 export async function paste(doc: Doc, at?: PagePoint): Promise<void> {
   const page = at?.page ?? doc.view.page
-  const [own, content] = await Promise.all([copied, readClipboard()])
-  if (own?.comments.length && own.over === summaryOf(content))
-    await pasteComments(doc, page, own, at)
+  const { own, content } = await newestCopy()
+  if (typeof own === 'string')
+    await (await import('../edit/objects/copies')).pasteFrom(own, doc, page, at)
+  else if (own?.length) await pasteComments(doc, page, own, at)
   else if (content.image) await pastePicture(doc, page, content.image, at)
   else if (content.text?.trim()) await pasteText(doc, page, content.text, at)
   else app.toast('There is nothing to paste.')
 }
 
-async function pasteComments(doc: Doc, page: number, { comments }: Copied, at?: Point) {
+async function pasteComments(doc: Doc, page: number, comments: Copied, at?: Point) {
   const { w, h } = doc.pages[page]!
   const ids: string[] = []
   const all = unionRects(comments.map(({ rect }) => rect))

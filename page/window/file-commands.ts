@@ -12,6 +12,7 @@ import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
 import { pdfFileName } from '../core/files/results'
 import { saveDoc, writeCopy } from '../core/files/saving'
 import { attempt } from '../core/job'
+import { keepCopy } from '../core/own-copy'
 import { basename, dirname, fileBytes, joinPath, stripExt } from '../core/util'
 import { velm } from '../core/velm'
 import { selectedText } from '../viewer/tools/text-selection'
@@ -111,12 +112,12 @@ export async function revert(doc: Doc): Promise<void> {
 const commentClipboard = () => import('../comments/clipboard')
 
 async function copy(doc: Doc): Promise<void> {
-  const { copyComments, forgetCopiedComments } = await commentClipboard()
+  const { copyComments } = await commentClipboard()
   const text = await selectedText(doc)
   if (text) {
     mustAllow(doc, 'copy')
     await velm.writeClipboard({ text })
-    forgetCopiedComments()
+    await keepCopy(() => null)
     app.toast('Copied the selected text.', 'ok', undefined, 1800)
   } else if (await copyComments(doc))
     app.toast('Copied the comment. Paste it with Ctrl+V.', 'ok', undefined, 1800)

@@ -5,6 +5,7 @@ import { settle } from '../../../tests/gestures'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { paste } from '../../comments/clipboard'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
@@ -51,6 +52,21 @@ test('quick pastes step down the page; on another page the copy has the same pla
   assert.deepEqual(await places(doc, 0), ['10,50', '100,50', '112,62', '124,74'])
   assert.deepEqual(await places(doc, 1), ['100,50'])
   assert.deepEqual([editState.page, editState.sels.length], [1, 1])
+})
+
+test('the newest copy is pasted with other tools, too, not what another program copied before', async () => {
+  const doc = await open()
+  await select(doc, 1)
+  host.bridge.readClipboard = async () => ({ text: 'Older' })
+  await copySel(doc)
+  await paste(doc)
+  assert.deepEqual(await places(doc, 0), ['10,50', '100,50', '112,62'])
+  host.bridge.readClipboard = async () => ({ text: 'Newer' })
+  await paste(doc)
+  assert.deepEqual(
+    (await doc.annots(0)).map(({ contents }) => contents),
+    ['Newer']
+  )
 })
 
 test('pasted text is selected as it was copied, although it lies between the lines of the old', async () => {

@@ -5,6 +5,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
+import { keepCopy } from '../../core/own-copy'
 import { COPY_STEP, freePlace, unionRects } from '../../core/util'
 import { velm } from '../../core/velm'
 import { blocksOfOwn, type ContentBlock, pageBlocks } from '../blocks/blocks'
@@ -88,8 +89,12 @@ export async function copySel(doc: Doc, isCut = false): Promise<void> {
   const listed = pageBlocks(doc, page)
   const numbers = doc.engine.call('pageNumbers', doc.id)
   const isOneText = sels.length === 1 && sels[0].kind === 'text'
+  const hasWords = isOneText && allows(doc.info, 'copy')
   await Promise.all([
-    isOneText && allows(doc.info, 'copy') && copyWords(doc, page, sels[0]),
+    // Outside this tool, words are pasted as what everybody can paste.
+    hasWords
+      ? copyWords(doc, page, sels[0]).then(() => keepCopy(() => null))
+      : keepCopy(async () => doc.id),
     inOrder(async () => {
       const ks = new Set(keysOf(sels))
       const objects = (await listed).objs.filter(({ k }) => ks.has(k))
@@ -129,9 +134,20 @@ function stillThere(copied: PageObject[], now: PageObject[]): PageObject[] {
 
 /** Pastes onto a page: where it was copied, or with its centre at the point. */
 export function pasteClip(doc: Doc, page: number, at?: Point): Promise<void> {
+  return pasteFrom(undefined, doc, page, at)
+}
+
+/** The same where the newest copy is from the document with this id, maybe in another window. */
+export function pasteFrom(
+  docId: string | undefined,
+  doc: Doc,
+  page: number,
+  at?: Point
+): Promise<void> {
   return inOrder(async () => {
-    if (clip?.docId === doc.id) await paste(doc, clip, page, at)
-    else if (clip)
+    const from = docId ?? clip?.docId
+    if (from === doc.id) await (clip && paste(doc, clip, page, at))
+    else if (from)
       app.toast(
         'Text, pictures and shapes can be pasted within the same document. To bring pages from another PDF, use Pages > Insert.'
       )

@@ -1,6 +1,7 @@
 // The tool "Prepare form": selecting, moving and resizing fields with the pointer and the keys.
 import type { Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
+import { keyName } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { cornersOf } from '../../edit/tool/drag-geometry'
@@ -130,7 +131,12 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
   }
   // The ribbon and the panes have their own use for these keys.
   const isOnPages = event.target === document.body || (event.target as Element).closest('.viewer')
-  if (!first || !isOnPages || event.ctrlKey || event.altKey || event.metaKey) return false
+  if (!first || !isOnPages) return false
+  if (keyName(event) === 'Ctrl+C') {
+    app.toast("Fields can't be copied with Ctrl+C. Right-click them to duplicate them.")
+    return true
+  }
+  if (event.ctrlKey || event.altKey || event.metaKey) return false
   if (key === 'Delete' || key === 'Backspace') void attempt(() => deleteSelected(doc, page))
   else if (key === 'Enter') openSettings(doc, page, first)
   else if (ARROWS[key]) {

@@ -1,7 +1,7 @@
 // A document's thumbnails in a column or a grid: selecting, dragging, keys, the menu and dropped files.
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { run } from '../../core/commands'
+import { can, keyName, run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import {
   allPages,
@@ -167,6 +167,8 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
       reveal(page)
     } else if (command && !shiftKey && key.toLowerCase() === 'a')
       setPageSelection(doc, allPages(doc))
+    else if (keyName(event) === 'Ctrl+C' && !can('copy'))
+      app.toast("Pages can't be copied with Ctrl+C. Right-click them to duplicate or extract them.")
     else if (command || altKey) return
     // In the grid the current page may be far away, and one page is deleted without a question.
     else if (key === 'Delete' && grid && !selected.size && !isInView(current)) showCurrent()

@@ -22,7 +22,8 @@ const pdf = await makePdf([{ rotate: 90, size: [400, 300] }], doc => {
 })
 writeFileSync(join(folder, 'a.pdf'), pdf)
 
-const { page } = await openProgram([join(folder, 'a.pdf')])
+const program = await openProgram([join(folder, 'a.pdf')])
+const { page } = program
 await page.waitForSelector('.page-field')
 // Near its edges the view would scroll under a drag.
 await page.evaluate(`__vellumoraMods.run('zoom-page')`)
@@ -101,4 +102,25 @@ test('no place of a page lies under the hint of a tool', async () => {
   assert.equal(overlaps, false)
   await page.click('.tool-hint button')
   await page.waitForFunction(`__vellumora.ui.tool === 'select'`)
+})
+
+test('a comment that was copied is pasted in every window, not what another program copied before', async () => {
+  const clipboard = `__velmTest = { readClipboard: async () => ({ text: 'Older' }) }`
+  await page.evaluate(clipboard)
+  await page.evaluate(`{
+    const { doc } = __vellumora
+    doc.sel = { kind: 'annots', page: 0, ids: ['signature'] }
+    void __vellumoraMods.run('copy')
+  }`)
+  await page.waitForSelector('::-p-text(Copied the comment)')
+  await page.evaluate(path => void window.velm.newWindow([path]), join(folder, 'a.pdf'))
+  const other = await program.nextPage()
+  await other.waitForFunction('__vellumora.doc')
+  await other.evaluate(clipboard)
+  await other.evaluate(`void __vellumoraMods.run('paste')`)
+  await other.waitForFunction(`__vellumora.doc.undoLabel === 'Paste'`)
+  // What is copied elsewhere later counts again.
+  await other.evaluate(clipboard.replace('Older', 'Newer'))
+  await other.evaluate(`void __vellumoraMods.run('paste')`)
+  await other.waitForFunction(`__vellumora.doc.undoLabel === 'Paste text'`)
 })
