@@ -394,7 +394,13 @@ export class AppStore {
     title: string,
     label: string,
     value = '',
-    options: { type?: string; multiline?: boolean; ok?: string } = {}
+    options: {
+      type?: string
+      multiline?: boolean
+      ok?: string
+      /** Hears of each key. */
+      onText?: (text: string) => void
+    } = {}
   ): Promise<string | null> {
     return this.dialog<string>('prompt', { title, label, value, ...options })
   }

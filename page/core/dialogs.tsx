@@ -128,6 +128,7 @@ interface PromptProps extends DialogProps<string> {
   multiline?: boolean
   /** The main button's label. */
   ok?: string
+  onText?: (text: string) => void
 }
 
 function Prompt({
@@ -137,6 +138,7 @@ function Prompt({
   type = 'text',
   multiline,
   ok = 'OK',
+  onText,
   close
 }: PromptProps) {
   const [text, setText] = useState(value)
@@ -153,7 +155,10 @@ function Prompt({
     value: text,
     'data-focus': true,
     onFocus: selectOnce(),
-    onInput: (event: { currentTarget: { value: string } }) => setText(event.currentTarget.value),
+    onInput: ({ currentTarget }: { currentTarget: { value: string } }) => {
+      setText(currentTarget.value)
+      onText?.(currentTarget.value)
+    },
     onKeyDown: finish
   }
   return (

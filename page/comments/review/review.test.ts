@@ -68,6 +68,25 @@ test('deleting a comment takes its whole thread, and undo brings it back', async
   assert.deepEqual([back.replies.length, back.status, back.ticked], [1, 'Accepted', true])
 })
 
+test('a reply that is still being typed is saved with the document that closes', async () => {
+  const note = await addNote('Why?')
+  const { dialog } = app
+  app.dialog = async (name, props) => {
+    if (name === 'ask') return 0 as never
+    const { onText } = props as { onText(text: string): void }
+    onText('Because')
+    await app.closeDoc(doc)
+    return null
+  }
+  await reply(doc, 0, note)
+  app.dialog = dialog
+  const [{ replies }] = await readThreads((await app.openPath('/home/a.pdf'))!)
+  assert.deepEqual(
+    replies.map(({ contents }) => contents),
+    ['Because']
+  )
+})
+
 test('the table as CSV and as text', async () => {
   await discussed()
   const written = async (kind: 'csv' | 'txt') =>

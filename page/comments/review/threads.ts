@@ -6,6 +6,7 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { MenuItem } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { dropTyping, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { annotBase, author } from '../records'
 
@@ -99,12 +100,36 @@ async function addRecord(
   await doc.addAnnot(page, record, null, label)
 }
 
+/** What stands in the dialog for a reply. There is one at a time. */
+let typedReply = ''
+const noteReply = (text: string) => {
+  typedReply = text
+}
+
+function closeReply(): void {
+  const dialog = app.dialogs.find(({ props }) => props.onText === noteReply)
+  if (dialog) app.closeDialog(dialog)
+}
+
 export async function reply(doc: Doc, page: number, comment: Annot): Promise<void> {
   // Before the question, so that nobody types an answer that can't be kept.
   await doc.mustEdit('annotate')
+  typedReply = ''
+  // The window's own close button works while the dialog is open.
+  const typing: Typing<string> = {
+    doc,
+    text: () => typedReply.trim() && typedReply,
+    write: (into, contents) => addRecord(into, page, comment, { contents }, 'Reply'),
+    leave: closeReply,
+    giveUp: closeReply,
+    closesWhenWritten: true
+  }
+  openTyping(typing)
   const label = `Reply to ${comment.author || 'this comment'}`
-  const contents = await app.prompt('Reply', label, '', { multiline: true })
-  if (contents?.trim()) await addRecord(doc, page, comment, { contents }, 'Reply')
+  const contents = await app.prompt('Reply', label, '', { multiline: true, onText: noteReply })
+  if (contents === null) return dropTyping(typing)
+  noteReply(contents)
+  await leaveTyping(typing)
 }
 
 export function setStatus(doc: Doc, page: number, comment: Annot, state: string): Promise<void> {
