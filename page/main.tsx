@@ -3,6 +3,7 @@
 import './core/whole-texts'
 import './window/features'
 import './window/edit-menu'
+import './window/last-word'
 import './window/spelling-marks'
 import './window/leaving'
 import { showStartFailure, startApp } from './window/start'
