@@ -1,11 +1,12 @@
 // The tools that put a box of text on the page: text box, typewriter and callout.
 import { ENDING, FREE_TEXT } from '../../../common/annot-subtypes'
 import type { Annot, Rect } from '../../../engine/types'
-import { typingAhead } from '../../core/document/type-ahead'
+import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import { fromE } from '../../core/util'
 import { boxTool, type Drag, dragTool } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, HELVETICA, type Look, props, selectComment } from '../records'
+import { storeText } from './comment-typing'
 import { ontoPage } from './drawing/geometry'
 import { svgPoints } from './drawing/sketch'
 import { editFreeText, typewriter } from './free-text'
@@ -50,13 +51,22 @@ function cutToPage(box: Rect, { doc, page }: Drag): Rect {
   return { x, y, w: Math.min(box.w, size.w - x), h: Math.min(box.h, size.h - y) }
 }
 
+/** The box that somebody types for before it is there, and its text once they have placed another. */
+let awaited: { text?: string } | null = null
+
 async function addBox({ doc, page }: Drag, label: string, box: Rect, fields: Partial<Annot>) {
   const record = { contents: '', ...annotBase(FREE_TEXT, box, fields), pageIndex: page }
   const fitted = record.contents ? await fittedToText(doc, page, record) : record
   const add = () => doc.addAnnot(page, fitted, null, label)
-  const added = await (record.contents ? add() : typingAhead(add))
+  if (awaited) awaited.text = stopTypingAhead()
+  const own: typeof awaited = record.contents ? null : {}
+  awaited = own
+  const added = await (own ? typingAhead(add) : add())
   const stored = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
-  if (stored.contents) selectComment(doc, page, stored.id)
+  if (awaited === own) awaited = null
+  if (own?.text?.trim()) await storeText(doc, stored, own.text, 'Edit text box')
+  else if (own?.text !== undefined) await doc.deleteAnnots(page, [stored], 'Remove empty text box')
+  else if (stored.contents) selectComment(doc, page, stored.id)
   else editFreeText(doc, page, stored, true)
   toolDone()
 }

@@ -195,7 +195,7 @@ test('a stamp with a name says which of its characters no font has', async () =>
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann' })`)
 })
 
-test('the next text box can be placed while the last one is still being stored', async () => {
+test('the next text boxes can be placed while the last one is still being stored', async () => {
   await run('tool-textbox')
   await clickPage('textbox', 350, 300)
   await page.waitForSelector('.text-box-editor:focus')
@@ -206,9 +206,11 @@ test('the next text box can be placed while the last one is still being stored',
   await run('tool-textbox')
   await clickPage('textbox', 350, 200)
   await page.keyboard.type('Two')
+  await clickPage('textbox', 350, 250)
+  await page.keyboard.type('Three')
   await page.evaluate('window.__endChange()')
   await page.waitForFunction(
-    `document.querySelector('.text-box-editor:focus')?.textContent === 'Two'`
+    `document.querySelector('.text-box-editor:focus')?.textContent === 'Three'`
   )
   await page.keyboard.press('Escape')
   await page.waitForSelector('.text-box-editor', { hidden: true })
@@ -216,9 +218,9 @@ test('the next text box can be placed while the last one is still being stored',
   const texts = (await comments()).filter(({ type }) => type === FREE_TEXT)
   assert.deepEqual(
     texts.map(({ contents }) => contents),
-    ['One', 'Two']
+    ['One', 'Two', 'Three']
   )
-  for (let i = 0; i < 4; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
+  for (let i = 0; i < 6; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
 })
 
 // Two presses on one spot may be a double click.
