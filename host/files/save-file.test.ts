@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lchownSync,
   lstatSync,
@@ -18,6 +19,7 @@ import {
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { needs } from '../../tests/judges'
 import { testFolder } from '../testing'
 import { statOf } from './replacing'
 import { mendSaves, saveCopy, saveFile, saveNewFile } from './save-file'
@@ -232,6 +234,54 @@ function tests() {
     chmodSync(dirname(path), 0o755)
     assert.equal(readFileSync(path, 'utf8'), 'new')
     assert.deepEqual(readdirSync(join(folder, 'userData', 'saves')), [])
+  })
+
+  const listOf = (path: string) =>
+    execFileSync('getfacl', ['-cEnp', path], { encoding: 'utf8' }).trim().split('\n')
+
+  /** Who may do what with the old file, and what its folder gives to new ones. */
+  const LISTS: [what: string, list: string, folderList: string][] = [
+    ['a colleague, but not the group', 'u::rw,u:1234:rw,g::-,m::rw,o::-', ''],
+    ['no list, in a folder with one', 'u::rw,g::r,o::r', 'd:u:1234:rwx'],
+    ['another list than the folder', 'u::rw,g:1234:r,g::r,m::r,o::-', 'd:u:1234:rwx']
+  ]
+  for (const [what, list, folderList] of LISTS)
+    test(`who may use a file stays after a save: ${what}`, needs('setfacl'), async () => {
+      const path = oldFile(`list ${what}`)
+      execFileSync('setfacl', ['--set', list, path])
+      if (folderList) execFileSync('setfacl', ['-m', folderList, dirname(path)])
+      const before = listOf(path)
+      await saveFile(path, Buffer.from('new'))
+      const copy = join(dirname(path), 'copy.pdf')
+      await saveCopy(path, copy)
+      assert.equal(readFileSync(path, 'utf8'), 'new')
+      assert.deepEqual([listOf(path), listOf(copy)], [before, before])
+    })
+
+  test('a file keeps its list where no tool can copy that', needs('setfacl'), async t => {
+    const path = oldFile('no tools')
+    execFileSync('setfacl', ['--set', 'u::rw,u:1234:rw,g::-,m::rw,o::-', path])
+    const before = listOf(path)
+    const { PATH } = process.env
+    t.after(() => Object.assign(process.env, { PATH }))
+    process.env.PATH = folder
+    await saveFile(path, Buffer.from('new'))
+    process.env.PATH = PATH
+    assert.deepEqual([readFileSync(path, 'utf8'), listOf(path)], ['new', before])
+  })
+
+  test('a colleague who saves a file does not shut out its owner', needs('setfacl'), async t => {
+    if (process.getuid?.()) return t.skip('only root can give files away')
+    const path = oldFile('shared')
+    chownSync(path, 1234, 1234)
+    chmodSync(dirname(path), 0o777)
+    execFileSync('setfacl', ['--set', 'u::rw,u:65534:rw,g::-,m::rw,o::-', path])
+    for (const ours of ['', 'userData', 'userData/saves']) chmodSync(join(folder, ours), 0o777)
+    const before = listOf(path)
+    await asUser(() => saveFile(path, Buffer.from('new')))
+    assert.equal(readFileSync(path, 'utf8'), 'new')
+    assert.deepEqual([statSync(path).uid, listOf(path)], [1234, before])
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
   })
 
   const LEFT: [string, string, string][] = [

@@ -18,12 +18,13 @@ import {
   stat,
   writeFile
 } from 'node:fs/promises'
-import { basename, dirname, join, parse, resolve } from 'node:path'
+import { basename, dirname, join, parse, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import type { FileStat } from '../contract'
 import { isOwnerRunning, OWN_MARK } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
+import { copyAccess, hasAccessList } from './access-list'
 import { askDisk, farPlaceOf } from './places'
 import { facts, mustBeKnown, replaceKnown } from './replacing'
 
@@ -56,19 +57,21 @@ export async function saveFile(
   const sibling = siblingOf(target)
   const forget = await note([sibling])
   try {
-    const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
-    await mustHold(sibling, await fill(file, bytes, old))
+    // Until it has the old one's rights, nobody else may look into it.
+    const file = await open(sibling, 'wx', old ? 0o600 : 0o666)
+    const like = old && { path: target, facts: old, isReplaced: true }
+    await mustHold(sibling, await fill(file, bytes, like))
     signal?.throwIfAborted()
     if (replaces === undefined) await rename(sibling, target)
     else await replaceKnown(target, sibling, replaces)
   } catch (error) {
     const { code, syscall } = error as NodeJS.ErrnoException
     const noNewFiles = syscall === 'open' && (code === 'EACCES' || code === 'EROFS')
-    if (noNewFiles && old) {
+    await rm(sibling, { force: true }).catch(() => {})
+    if ((noNewFiles && old) || error instanceof LostRights) {
       if (replaces !== undefined) await mustBeKnown(target, replaces)
       return saveInPlace(target, bytes)
     }
-    await rm(sibling, { force: true }).catch(() => {})
     throw code === 'EBUSY' || code === 'EPERM' ? new Error(BUSY) : error
   } finally {
     await forget()
@@ -103,14 +106,17 @@ export async function saveNewFiles(folder: string, files: NewFile[]): Promise<st
   })
 }
 
-/** Copies a file with its owner and permissions. What has the copy's name is replaced, be it a link. */
+/**
+ * Copies a file with its owner and permissions, as far as they can be given. What has the copy's name is replaced,
+ * be it a link.
+ */
 export async function saveCopy(from: string, to: string): Promise<void> {
   const sibling = siblingOf(to)
   const forget = await note([sibling])
   try {
-    const like = await stat(from)
+    const facts = await stat(from)
     const file = await open(sibling, 'wx', 0o600)
-    await mustHold(sibling, await fill(file, createReadStream(from), like))
+    await mustHold(sibling, await fill(file, createReadStream(from), { path: from, facts }))
     await rename(sibling, to)
   } finally {
     await rm(sibling, { force: true })
@@ -224,13 +230,22 @@ async function mustHold(path: string, wanted: Sum): Promise<void> {
   if (found.size !== wanted.size || found.crc !== wanted.crc) throw new Error(NOT_WHOLE)
 }
 
+/** Another file, whose owner and permissions a new one gets. */
+interface Original {
+  path: string
+  facts: Stats
+  /** The new one takes its place. */
+  isReplaced?: boolean
+}
+
+/** Only the old file itself can keep its rights. */
+class LostRights extends Error {}
+
 /** Gives the file the old one's owner and permissions, writes the bytes to the disk, and closes it. */
-async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<Sum> {
+async function fill(file: FileHandle, bytes: Bytes, like?: Original | null): Promise<Sum> {
   const sum = new Sum()
   try {
-    if (like) {
-      await giveRights(file, like)
-    }
+    if (like && !(await giveRights(file, like)) && like.isReplaced) throw new LostRights()
     if (bytes instanceof Uint8Array) {
       await file.writeFile(bytes)
       await file.sync()
@@ -246,14 +261,24 @@ async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promis
   }
 }
 
-async function giveRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+/** False where that isn't possible. The file then gives nobody more rights than the old one. */
+async function giveRights(file: FileHandle, { path, facts }: Original): Promise<boolean> {
+  const { uid, gid, mode } = facts
   const own = await file.stat()
   // Only the system's administrator may give files away, but everybody to the groups that they are in.
   if (uid !== own.uid) await file.chown(uid, gid).catch(() => {})
   if (gid !== own.gid) await file.chown(-1, gid).catch(() => {})
-  const hasGroup = (await file.stat()).gid === gid
+  const now = await file.stat()
+  const hasGroup = now.gid === gid
+  // Nobody shares the program's own folder, into which it often writes.
+  if (process.platform === 'linux' && !path.startsWith(userPath() + sep)) {
+    if (hasGroup && !(await copyAccess(path, file))) return false
+    // An access list says nothing of its file's owner, who would be shut out of one that belongs to somebody else.
+    if (!(hasGroup && now.uid === uid) && (await hasAccessList(path))) return false
+  }
   // What the one group may do is nothing to another.
   await file.chmod(hasGroup ? mode & 0o777 : mode & 0o707)
+  return true
 }
 
 const PLANTED = 'Another user has put a link there, to another file. Save under a different name.'
