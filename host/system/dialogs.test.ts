@@ -27,10 +27,12 @@ for (const [typed, extensions, saved] of NAMES)
     assert.deepEqual([path, left], [saved && join(folder, saved), []])
   })
 
-test('a dialog that is asked for twice opens once, and again when it has closed', async () => {
+test('a dialog that is asked for twice opens once, comes back in front, and opens again when it has closed', async () => {
   let choose = (_: string[]) => {}
-  const show = () =>
+  let raised = 0
+  const show = (shown: { toFront?: () => void }) =>
     new Promise<string[]>(resolve => {
+      shown.toFront = () => raised++
       choose = resolve
     })
   const options = { title: 'Add a picture' }
@@ -40,4 +42,5 @@ test('a dialog that is asked for twice opens once, and again when it has closed'
     choose([name])
     assert.deepEqual(await first, [name])
   }
+  assert.equal(raised, 2)
 })

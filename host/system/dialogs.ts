@@ -6,6 +6,7 @@ import type { Handlers } from '../handlers'
 import { logLine } from '../log'
 import { askingWindow } from '../requests'
 import { isFolder, thisRun } from '../this-run'
+import { DialogWindow } from './dialog-window'
 import { ps, psq, runTool, type ToolError } from './tools'
 import { userFolders } from './user-folders'
 
@@ -18,13 +19,19 @@ interface Dialog extends FileDialogOptions {
   start: string
   inFolder: boolean
   filters: Filters
+  shown: Shown
+}
+
+/** A dialog that waits for the user. */
+interface Shown {
+  toFront?: () => void
 }
 
 /** Where the user last chose something. */
 let lastFolder: string | undefined
 
 /** The chosen paths; none when the user cancels, and in automation mode, where nobody could answer. */
-async function ask(options: FileDialogOptions, save: boolean): Promise<string[]> {
+async function ask(options: FileDialogOptions, save: boolean, shown: Shown): Promise<string[]> {
   if (thisRun().test) return []
   const start = resolve(lastFolder ?? userFolders().documents, options.defaultPath ?? '')
   const dialog: Dialog = {
@@ -33,7 +40,8 @@ async function ask(options: FileDialogOptions, save: boolean): Promise<string[]>
     save,
     start,
     inFolder: !options.defaultPath || isFolder(start),
-    filters: options.filters ?? []
+    filters: options.filters ?? [],
+    shown
   }
   const { platform } = process
   const show = platform === 'win32' ? byForms : platform === 'darwin' ? byScript : byDesktop
@@ -55,7 +63,16 @@ process.once('exit', () => ending.abort())
 
 /** Linux: whichever of the two desktops' tools is there, its own desktop's first. */
 async function byDesktop(dialog: Dialog): Promise<string> {
-  const owner = await activeWindow()
+  const window = await DialogWindow.open()
+  if (window) dialog.shown.toFront = () => void window.toFront()
+  return byTool(dialog, window).finally(() => window?.end())
+}
+
+async function byTool(dialog: Dialog, window: DialogWindow | null): Promise<string> {
+  const owner = window?.owner ? String(window.owner) : ''
+  const onStart = (pid: number) => void window?.attach(pid)
+  // Under Wayland, a dialog can only belong to this window if it goes the same way as that.
+  const env: Record<string, string> = owner ? { GDK_BACKEND: 'x11,*' } : {}
   const tools: [string, string[]][] = [
     ['zenity', zenityArguments(dialog, owner)],
     ['kdialog', kdialogArguments(dialog, owner)]
@@ -63,7 +80,7 @@ async function byDesktop(dialog: Dialog): Promise<string> {
   if (/kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '')) tools.reverse()
   for (const [tool, args] of tools) {
     try {
-      return String(await runTool(tool, args, { signal: ending.signal }))
+      return String(await runTool(tool, args, { signal: ending.signal, env, onStart }))
     } catch (error) {
       const { code, stderr } = error as ToolError
       if (code === 'ENOENT') continue
@@ -97,14 +114,6 @@ function kdialogArguments(dialog: Dialog, owner: string): string[] {
   if (multi) args.push('--multiple', '--separate-output')
   const names = filters.map(({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`)
   return [...args, save ? '--getsavefilename' : '--getopenfilename', start, names.join('\n')]
-}
-
-/** The window in which the user has just asked for the dialog, "" where nothing tells. */
-async function activeWindow(): Promise<string> {
-  const told = await runTool('xprop', ['-root', '_NET_ACTIVE_WINDOW'], { timeoutMs: 500 }).catch(
-    () => ''
-  )
-  return /# (0x[1-9a-f]\w*)/.exec(String(told))?.[1] ?? ''
 }
 
 /** Windows: a window that is always in front owns the dialog, so that it opens before all others. */
@@ -191,24 +200,33 @@ export async function savePath(
   return savePath({ ...options, title, defaultPath: path }, choose)
 }
 
-const shown = new Set<string>()
+const allShown = new Map<string, Shown>()
 
-/** A double click on a button asks for its dialog twice: the second one counts as cancelled. */
+/**
+ * A double click on a button asks for its dialog twice: the second one counts as cancelled. Whoever has lost sight
+ * of the first gets it back in front.
+ */
 export async function showOnce(
   options: FileDialogOptions,
-  show: () => Promise<string[]>
+  show: (shown: Shown) => Promise<string[]>
 ): Promise<string[]> {
   const key = JSON.stringify([askingWindow()?.id, options])
-  if (shown.has(key)) return []
-  shown.add(key)
+  const other = allShown.get(key)
+  if (other) {
+    other.toFront?.()
+    return []
+  }
+  const shown: Shown = {}
+  allShown.set(key, shown)
   try {
-    return await show()
+    return await show(shown)
   } finally {
-    shown.delete(key)
+    allShown.delete(key)
   }
 }
 
 export const dialogHandlers = {
-  openDialog: options => showOnce(options, () => ask(options, false)),
-  saveDialog: options => savePath(options, asked => showOnce(asked, () => ask(asked, true)))
+  openDialog: options => showOnce(options, shown => ask(options, false, shown)),
+  saveDialog: options =>
+    savePath(options, asked => showOnce(asked, shown => ask(asked, true, shown)))
 } satisfies Partial<Handlers>

@@ -10,6 +10,8 @@ export interface ToolOptions {
   signal?: AbortSignal
   /** Variables beside those of this process. */
   env?: Record<string, string>
+  /** Hears the number of its process. */
+  onStart?: (pid: number) => void
 }
 
 /** What a tool that fails gave: its exit code, or "ENOENT" when it isn't installed. */
@@ -24,7 +26,7 @@ const MOST_OUTPUT = 16 * 1024 * 1024
 export function runTool(
   command: string,
   args: string[],
-  { input, timeoutMs = 0, signal, env }: ToolOptions = {}
+  { input, timeoutMs = 0, signal, env, onStart }: ToolOptions = {}
 ): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const tool = execFile(
@@ -41,6 +43,7 @@ export function runTool(
       (error, stdout, stderr) =>
         error ? reject(Object.assign(error, { stderr })) : resolve(stdout)
     )
+    if (tool.pid) onStart?.(tool.pid)
     // A tool may end without reading everything.
     tool.stdin?.on('error', () => {})
     tool.stdin?.end(input)
