@@ -3,6 +3,7 @@ import { isFault } from '../common/faults'
 import { addressHandlers } from './addresses'
 import { aiHandlers } from './ai/handlers'
 import { fileHandlers } from './files/files'
+import { lentFileHandlers } from './files/lent-files'
 import { storeHandlers } from './files/stores'
 import { fontHandlers } from './fonts/installed'
 import type { Handlers } from './handlers'
@@ -38,6 +39,7 @@ const HANDLERS: Handlers = {
   ...htmlHandlers,
   ...inboxHandlers,
   ...jobHandlers,
+  ...lentFileHandlers,
   ...logHandlers,
   ...mailHandlers,
   ...officeHandlers,

@@ -413,6 +413,10 @@ export interface HostRequests {
   mkdir(path: string): true
   listDir(folder: string, endings?: string[]): string[]
   tempPath(name: string): string
+  /** Readies a file for other programs. It lies in a folder "copy", "picture" or "mail" that `tempPath` has named. */
+  lendFile(path: string): true
+  /** Deletes what earlier runs have left to be mailed under this name. */
+  dropMailCopies(name: string): true
   userPath(...parts: string[]): string
   deleteFile(path: string): true
   renameFile(from: string, to: string): true

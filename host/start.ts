@@ -1,6 +1,7 @@
 // The program's start with a window, or with the hidden one of a command-line job.
 import { readdir, rm } from 'node:fs/promises'
 import type { CliJob } from './contract'
+import { isStillNeeded } from './files/lent-files'
 import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob, jobHandlers } from './job'
@@ -42,10 +43,11 @@ async function settleIn(): Promise<void> {
   await syncShellPreviews().catch(log)
 }
 
-/** Removes what earlier runs have left in the temporary folder, up to the first thing in use. */
+/** Removes what earlier runs have left in the temporary folder and nobody needs, up to the first thing in use. */
 async function emptyTemp(names: string[]): Promise<void> {
   try {
-    for (const name of names) await rm(userPath('temp', name), { recursive: true })
+    for (const name of names)
+      if (!(await isStillNeeded(name))) await rm(userPath('temp', name), { recursive: true })
   } catch {
     // The rest waits for a later start.
   }

@@ -209,6 +209,8 @@ export function startPage(): TestHost {
       return size === undefined ? null : { size, mtimeMs: 0, dir: false }
     },
     mkdir: () => true,
+    lendFile: () => true,
+    dropMailCopies: () => true,
     userPath: (...parts) => ['/user', ...parts].join('/'),
     listDir: (folder, endings = ['']) =>
       [...files.keys()].filter(

@@ -3,7 +3,7 @@ import type { Annot, AttachmentInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { folderOf, openAction, openByDefault, safeName, writeNew } from '../../core/files/results'
-import { noteTempFile } from '../../core/files/traces'
+import { lendFile } from '../../core/files/traces'
 import { runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { basename, joinPath, mimeOf, plural, stripExt } from '../../core/util'
@@ -134,12 +134,7 @@ function mayOpen(name: string, warning: string): Promise<boolean> {
 }
 
 async function openCopy(doc: Doc, name: string, data: Uint8Array): Promise<void> {
-  const path = await velm.tempPath(name)
-  await noteTempFile(
-    doc,
-    velm.writeFile(path, data).then(() => path)
-  )
-  await openByDefault(path)
+  await openByDefault(await lendFile(doc, 'copy', name, path => velm.writeFile(path, data)))
 }
 
 async function saveAs(doc: Doc, name: string, data: Uint8Array): Promise<void> {

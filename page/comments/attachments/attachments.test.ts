@@ -85,8 +85,8 @@ test('nothing is written before the user agrees, and a program never', async () 
   assert.equal(files.size, 1)
   answer = true
   await openAttachment(doc, notes!)
-  assert.deepEqual(opened, ['/temp/notes.txt'])
-  assert.deepEqual(files.get('/temp/notes.txt'), bytesOf('notes.txt'))
+  assert.deepEqual(opened, ['/temp/copy/notes.txt'])
+  assert.deepEqual(files.get('/temp/copy/notes.txt'), bytesOf('notes.txt'))
 })
 
 test('saving all stays in the folder and replaces nothing', async () => {

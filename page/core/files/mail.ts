@@ -3,11 +3,11 @@ import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { endWhatCanBe } from '../document/typing'
 import { Refusal, sentenceOf } from '../errors'
-import { basename, dirname, joinPath } from '../util'
+import { basename, dirname } from '../util'
 import { velm } from '../velm'
 import { pdfFileName } from './results'
 import { writeCopy } from './saving'
-import { noteTempFile } from './traces'
+import { lendFile } from './traces'
 
 interface Message {
   to?: string
@@ -33,13 +33,6 @@ export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: 
   return answer
 }
 
-/** The document as it is now, under its own name in a folder of its own. */
-async function copyForMail(doc: Doc): Promise<string> {
-  const folder = await velm.tempPath('mail')
-  await velm.mkdir(folder)
-  const file = joinPath(folder, pdfFileName(doc.name))
-  return noteTempFile(
-    doc,
-    writeCopy(doc, file).then(() => file)
-  )
-}
+/** The document as it is now, under its own name. */
+const copyForMail = (doc: Doc) =>
+  lendFile(doc, 'mail', pdfFileName(doc.name), path => writeCopy(doc, path))

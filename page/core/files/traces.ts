@@ -1,10 +1,11 @@
 // What the program itself keeps of a document must not tell what was just removed from it or locked away.
 import { app } from '../app'
 import { type Doc, dropTraces } from '../document/doc'
-import { basename } from '../util'
+import { basename, joinPath } from '../util'
 import { velm } from '../velm'
 import { dropThumbnail } from './recent'
 import { renewRecoveryCopy } from './recovery'
+import { pdfFileName } from './results'
 
 interface TempFile {
   /** Of the document. Its `Doc` would stay in memory for as long as the window. */
@@ -34,6 +35,27 @@ export async function noteTempFile(doc: Doc, path: Promise<string>): Promise<str
   return (await written).path
 }
 
+/**
+ * Writes a file of the document for another program: a copy to read, a picture to change, or what goes with a mail.
+ * Answers its path.
+ */
+export async function lendFile(
+  doc: Doc,
+  kind: 'copy' | 'picture' | 'mail',
+  name: string,
+  write: (path: string) => Promise<unknown>
+): Promise<string> {
+  const folder = await velm.tempPath(kind)
+  await velm.mkdir(folder)
+  const path = joinPath(folder, name)
+  const lend = async () => {
+    await write(path)
+    await velm.lendFile(path)
+    return path
+  }
+  return noteTempFile(doc, lend())
+}
+
 /** Those that are as they were written, and those that another program has changed since. */
 async function writtenFor(doc: Doc): Promise<{ own: string[]; changed: string[] }> {
   const files = await Promise.allSettled(tempFiles.filter(isOf(doc)).map(file => file.written))
@@ -61,15 +83,18 @@ async function deleteTempFiles(doc: Doc): Promise<void> {
 }
 
 function tellKept(path: string): void {
-  const text = `${basename(path).replace(OWN_PREFIX, '')} was changed in another program, so its copy was not deleted. To keep it, save it in a folder of yours: the next start of Vellumora deletes it.`
+  const text = `${basename(path)} was changed in another program, so its copy was not deleted.`
   const show = { label: 'Show', run: () => velm.showInFolder(path) }
   app.toast(text, 'info', show, KEPT_MS)
 }
 
-/** What the host puts before the names of temporary files. */
-const OWN_PREFIX = /^\d+-[\da-f]{6}-/
 const KEPT_MS = 30_000
 
 dropTraces.answer(async doc => {
-  await Promise.allSettled([renewRecoveryCopy(doc), dropThumbnail(doc), deleteTempFiles(doc)])
+  await Promise.allSettled([
+    renewRecoveryCopy(doc),
+    dropThumbnail(doc),
+    deleteTempFiles(doc),
+    velm.dropMailCopies(pdfFileName(doc.name))
+  ])
 })

@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { choosePicture, type Picture, readPicture } from '../../core/files/pictures'
 import { folderOf, openByDefault } from '../../core/files/results'
-import { noteTempFile } from '../../core/files/traces'
+import { lendFile } from '../../core/files/traces'
 import { joinPath } from '../../core/util'
 import { velm } from '../../core/velm'
 import { changeSel } from '../tool/selection'
@@ -74,11 +74,7 @@ export async function editElsewhere(doc: Doc): Promise<boolean> {
   const { page, sels } = editState
   const ver = doc.pageVer[page]
   const png = await picturePng(doc)
-  const path = await velm.tempPath(`picture-${Date.now()}.png`)
-  await noteTempFile(
-    doc,
-    velm.writeFile(path, png).then(() => path)
-  )
+  const path = await lendFile(doc, 'picture', 'picture.png', path => velm.writeFile(path, png))
   const written = await velm.stat(path)
   await openByDefault(path)
   const answer = await app.ask(
@@ -100,5 +96,6 @@ export async function editElsewhere(doc: Doc): Promise<boolean> {
   editState.page = page
   editState.sels = sels
   await putPicture(doc, 'Edit picture', picture)
+  await velm.deleteFile(path).catch(() => {})
   return true
 }

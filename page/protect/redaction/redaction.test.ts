@@ -393,7 +393,7 @@ test('once it is saved, no undo step, backup, mail copy or remembered answer has
 
 test('an attached file that was changed in its own program outlives a redaction', async () => {
   Object.assign(host.bridge, {
-    tempPath: async (name: string) => `/temp/${name}`,
+    tempPath: async () => '/temp',
     openPath: async () => ''
   })
   const doc = await opened([{ text: ['Dear Zanzibar'] }])
