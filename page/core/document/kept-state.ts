@@ -2,6 +2,7 @@
 // from here, and nothing is lost.
 import { noteFault } from '../../../common/faults'
 import type { FilePlace } from '../../../common/file-place'
+import { MESSAGE } from '../../../common/large-arrays'
 import type { EngineOps } from '../../../engine/ops'
 import { copyBytes } from '../util'
 import { velm } from '../velm'
@@ -110,9 +111,17 @@ export class KeptState {
     this.#last!.time = Date.now()
   }
 
+  /**
+   * Whether the file on the disk needn't be kept. A server or a plugged-in disk may be gone when it is needed, but
+   * a page can't keep what is too large for a message.
+   */
+  get #isOnDisk(): boolean {
+    return !!this.#place && (!this.#place.isFar || this.#place.size > MESSAGE.mostBytes)
+  }
+
   /** Ahead of the first change, the engine has little to tell. */
   begin(): void {
-    if (!this.#last && (this.#place || this.#parts.size)) this.#ask()
+    if (!this.#last && (this.#isOnDisk || this.#parts.size)) this.#ask()
   }
 
   /** Ahead of work that may end the engine. */
@@ -127,7 +136,7 @@ export class KeptState {
     const isPossible = engine.onCrash && !engine.dead && !engine.arrival && !doc.isHalfChanged
     if (!isPossible || this.isCurrent || this.#asked === edits) return
     const has = [...this.#parts.keys()]
-    if (this.#place) has.push(OPENED)
+    if (this.#isOnDisk) has.push(OPENED)
     this.#asked = edits
     engine.call('documentState', doc.id, has).then(told => {
       // It may have been saved since.

@@ -1,6 +1,6 @@
 // Large files show before all of them is read, in the real program.
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { toBytes } from '../../../engine/file/pdf-syntax'
@@ -67,6 +67,36 @@ test('the recovery copy of a large file has its changes', async () => {
   assert.ok(copy.length > 0.99 * larger.length)
   assert.ok(copy.includes('/Rotate 90'))
   await program.page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+})
+
+test('work on a large file whose disk was pulled out outlives an engine that stops, and is saved elsewhere', async () => {
+  program.expectError(/stopped on pulled\.pdf/)
+  const path = put('pulled.pdf', larger)
+  const elsewhere = join(folder, 'elsewhere.pdf')
+  await program.page.evaluate(async path => {
+    const { openParts } = window.velm
+    const asFar = async (path: string) => {
+      const place = await openParts(path)
+      return place && { ...place, isFar: true }
+    }
+    window.__velmTest = { openParts: asFar } as Partial<typeof window.velm> as typeof window.velm
+    const doc = (await window.__vellumora.openPath(path))!
+    await doc.change('Turn page', () => doc.engine.call('rotatePages', doc.id, [7], 1), [7])
+  }, path)
+  await program.page.waitForFunction(() => window.__vellumora.doc!.kept.isCurrent)
+  rmSync(path)
+  const isSaved = await program.page.evaluate(async elsewhere => {
+    const doc = window.__vellumora.doc!
+    const { engine } = doc
+    engine.crashed('Test')
+    while (doc.engine === engine) await new Promise(done => setTimeout(done, 5))
+    const isSaved = await window.__vellumoraSave(doc, elsewhere)
+    await window.__vellumora.closeDoc(doc, false)
+    window.__velmTest = undefined
+    return isSaved
+  }, elsewhere)
+  assert.ok(isSaved)
+  assert.ok(readFileSync(elsewhere).includes('/Rotate 90'))
 })
 
 test('damage that shows only once a large file is there is repaired', async () => {
