@@ -30,6 +30,9 @@ const rangesOf = (text: string, pattern: RegExp, isOne: (found: string) => unkno
     ({ 0: found, index }): Range => [index, index + found.length]
   ).filter(range => isOne(text.slice(...range)))
 
+const isWithin = (ranges: Range[], [start, end]: Range) =>
+  ranges.some(([from, to]) => from <= start && to >= end)
+
 /** A text in which what was found is no number any more, and no currency. */
 function without(text: string, ranges: Range[]): string {
   const parts: string[] = []
@@ -90,32 +93,37 @@ function passesLuhn(digits: string): boolean {
 }
 
 /** Three more digits may belong to it, or be another figure. */
-const CARDS = [
-  ...['-', '[ \\n]'].flatMap(gap =>
-    [`(?:${gap}\\d{4}){3}${gap}\\d{3}`, `(?:${gap}\\d{4}){3}`, `${gap}\\d{6}${gap}\\d{4,5}`].map(
-      groups => `\\d{4}${groups}`
-    )
-  ),
-  '\\d{13,19}'
-].map(card => new RegExp(`${card}(?!\\d|[.,-]\\d)`, 'y'))
+const cardPatterns = (gaps: string[]) =>
+  [
+    ...gaps.flatMap(gap =>
+      [`(?:${gap}\\d{4}){3}${gap}\\d{3}`, `(?:${gap}\\d{4}){3}`, `${gap}\\d{6}${gap}\\d{4,5}`].map(
+        groups => `\\d{4}${groups}`
+      )
+    ),
+    '\\d{13,19}'
+  ].map(card => new RegExp(`${card}(?!\\d|[.,-]\\d)`, 'y'))
+const CARDS = cardPatterns(['-', '[ \\n]'])
+const MIXED_CARDS = cardPatterns(['[ \\n-]'])
+/** Two phone numbers may look the same. */
+const TWO_HALVES = /^\d{4}-\d{4}\s\d{4}-\d{4}$/
 const CARD_LABEL =
   /(?:card|karte|carte|tarjeta|carta|cart[ãa]o|kaart|kort|visa|amex)[^\d\n]{0,24}$/i
 
-function cardsIn(text: string): Range[] {
+function cardsIn(text: string, patterns = CARDS): Range[] {
   const left = without(text, ibansIn(text))
   const found: Range[] = []
   const isCard = (card: string, start: number) => {
     const digits = card.replace(/\D/g, '')
     // Years, and other figures in a row, look the same.
     return (
-      (/^(?:2[2-7]|[3-6])/.test(digits) && passesLuhn(digits)) ||
-      /^\d{4}-/.test(card) ||
+      (/^(?:2[2-7]|[3-6])/.test(digits) && (passesLuhn(digits) || TWO_HALVES.test(card))) ||
+      /^\d{4}-[\d-]+$/.test(card) ||
       CARD_LABEL.test(text.slice(Math.max(0, start - 40), start))
     )
   }
   for (const { index } of left.matchAll(/(?<!\d|\d[.,-])\d{4}/g)) {
     if (index < (found.at(-1)?.[1] ?? 0)) continue
-    const cards = CARDS.map(pattern => {
+    const cards = patterns.map(pattern => {
       pattern.lastIndex = index
       return pattern.exec(left)?.[0] ?? ''
     })
@@ -348,7 +356,10 @@ const FINDERS = {
   phone: phonesIn,
   email: text => rangesOf(text, EMAIL),
   ssn: ssnsIn,
-  card: cardsIn,
+  card: text => {
+    const found = cardsIn(text)
+    return [...found, ...cardsIn(text, MIXED_CARDS).filter(card => !isWithin(found, card))]
+  },
   iban: ibansIn,
   date: datesIn,
   // Five digits may be an amount.
