@@ -1,7 +1,7 @@
 // Finds kinds of personal information in a text, as people of all countries write them.
 import { CURRENCY } from './currencies'
 import { monthNames } from './month-names'
-import { endsPhoneNumber, numbersBehind, phoneNumbersIn } from './phone-numbers'
+import { endsPhoneNumber, isPhoneLabel, numbersBehind, phoneNumbersIn } from './phone-numbers'
 
 type Range = [start: number, end: number]
 
@@ -38,7 +38,8 @@ function without(text: string, ranges: Range[]): string {
   const parts: string[] = []
   let done = 0
   for (const [start, end] of ranges.toSorted(([a], [b]) => a - b)) {
-    parts.push(text.slice(done, start), '*'.repeat(end - start))
+    if (end <= done) continue
+    parts.push(text.slice(done, start), '*'.repeat(end - Math.max(start, done)))
     done = end
   }
   return parts.join('') + text.slice(done)
@@ -142,6 +143,8 @@ const NUMERIC_DATE = [
   `${YEAR}\\. \\d{1,2}\\. \\d{1,2}`,
   `(?:${YEAR}|\\d\\d) ?[年년] ?\\d{1,2} ?[月월](?: ?\\d{1,2} ?[日일])?`
 ].join('|')
+/** "78\nmars 2024" has the end of a phone number. */
+const DAY = '(?:[0-2]?\\d|3[01])'
 const ORDINAL = '(?:\\.|st|nd|rd|th|er|re|[ºª°])?'
 
 /** Two of them may be joined, as in "01.02.2024-05.02.2024" and "2024-02-01/2024-02-05". */
@@ -159,10 +162,10 @@ function datePattern(): RegExp {
   // In a line that is stretched, its parts look like cells.
   const gap = '(?:…?\\s)'
   const named = [
-    `\\d{1,2}${ORDINAL}(?:\\s(?:de|of|di|d'))?${gap}?${month},?(?:\\s(?:de|del))?${gap}${YEAR}`,
+    `${DAY}${ORDINAL}(?:\\s(?:de|of|di|d'))?${gap}?${month},?(?:\\s(?:de|del))?${gap}${YEAR}`,
     `\\d{1,2}[-/.]${month}[-/.](?:\\d{4}|\\d\\d)`,
     // "At 20:00 March 30, 2022" has another date.
-    `(?<!:)\\d{1,2} ${month} ['’]?\\d\\d(?!,? \\d{4})`,
+    `(?<!:)${DAY} ${month} ['’]?\\d\\d(?!,? \\d{4})`,
     `(?<!\\p{L})${month}${gap}?\\d{1,2}${ORDINAL}(?:,${gap}?|${gap})${YEAR}`,
     `${YEAR}\\.?\\s${month}\\s\\d{1,2}`
   ].join('|')
@@ -176,12 +179,11 @@ const isDate = (text: string) => {
 }
 
 /** No day of a month. */
-const VERSION = /(?<!\p{L})(?:v|ver(?:s|si[oó]n|sione|são)?[.:]? ?)\d\.\d\d?\.\d\d$/iu
+const VERSION = /(?<!\p{L})v\d\.\d\d?\.\d\d$/iu
 
 const datesIn = (text: string) => [
   ...rangesOf(text, (dates ??= datePattern()), isDate).filter(
-    date =>
-      !endsPhoneNumber(text, date) && !VERSION.test(text.slice(Math.max(0, date[0] - 12), date[1]))
+    ([start, end]) => !VERSION.test(text.slice(Math.max(0, start - 2), end))
   ),
   ...(text.includes('…') ? rangesOf(text, (cutDates ??= cutDatePattern())) : [])
 ]
@@ -302,11 +304,18 @@ const moneyBehindPhones = (text: string) =>
     return [start + Math.max(0, text.slice(start, end).search(/\d{3}(?! ?\d)/)), end]
   })
 
+/** As in "Tlf. 5300 6889\n2826 9248". */
+const areTwoPhones = (text: string, [start, end]: Range) =>
+  /^\d{4} \d{4}\n/.test(text.slice(start, end)) &&
+  isPhoneLabel(text.slice(Math.max(0, start - 40), start))
+
 /** What has digits like those of a phone number. */
 const OTHERS = [
   (text: string) =>
     rangesOf(text, NUMERIC_DATES, isDate).filter(date => !endsPhoneNumber(text, date)),
-  ...[ibansIn, cardsIn, ssnsIn, moneyBehindPhones],
+  ibansIn,
+  (text: string) => cardsIn(text).filter(card => !areTwoPhones(text, card)),
+  ...[ssnsIn, moneyBehindPhones],
   (text: string) => rangesOf(text, OTHER_FIGURES)
 ]
 
@@ -314,16 +323,42 @@ const OTHERS = [
 const CUT_PHONE =
   /(?<![\p{L}\d])(?:(?:\+ ?|\(\+?|0)(?=(?:[ ().-]*\d){6})[\d ().-]*|\(?[2-9]\d\d(?:\) ?|-)\d{2,3}[ -]?\d{0,3})…|…(?:\d*\)? ?|[ .-])\d{3}[.-]\d{4}(?!\d)/gu
 
+/**
+ * Where a day with a month's name begins behind a phone number. "12\nmars 2024" may have the number's last figures, and so
+ * may "29 12 März 2024".
+ */
+const BEGUN_DAY = /(?=\p{L})|(?<!\D\d{2,3} |\d[./-])\d\d?(?=[^\d\n\t]*\p{L})/uy
+
+function isBegunDay(text: string, [start]: Range): boolean {
+  BEGUN_DAY.lastIndex = start
+  return BEGUN_DAY.test(text)
+}
+
+/** Finds out which ranges of a text overlap any of some others. */
+function overlapping(text: string, others: Range[]): (range: Range) => boolean {
+  const left = without(text, others)
+  return range => left.slice(...range) !== text.slice(...range)
+}
+
 function phonesIn(text: string): Range[] {
   const figures = OTHERS.reduce((left, find) => without(left, find(left)), text)
-  const overlaps = ([start, end]: Range) => found.some(([from, to]) => from < end && to > start)
   let found = phoneNumbersIn(figures)
   // A day with a name may follow: "555 0147\n12 March 2024".
-  const days = found.length ? datesIn(figures).filter(overlaps) : []
+  const days = found.length
+    ? datesIn(figures)
+        .filter(overlapping(figures, found))
+        .filter(day => isBegunDay(figures, day))
+    : []
   const left = without(figures, days)
-  if (days.length) found = phoneNumbersIn(left)
+  if (days.length) {
+    const apart = phoneNumbersIn(left)
+    // Without the day, some have too few digits: "0221 555-2 12 May 2024".
+    const isFound = overlapping(figures, apart)
+    const isDay = ([start]: Range) => left[start] === '*'
+    found = [...apart, ...found.filter(number => !isFound(number) && !isDay(number))]
+  }
   for (const number of found)
-    for (const next of numbersBehind(text, number)) if (!overlaps(next)) found.push(next)
+    for (const next of numbersBehind(text, number)) if (!isWithin(found, next)) found.push(next)
   return left.includes('…') ? [...found, ...rangesOf(without(left, found), CUT_PHONE)] : found
 }
 

@@ -21,7 +21,8 @@ const LENGTHS: Record<string, number> = {
 }
 /** With the 0 that is dialled first within most countries. */
 const NATIONAL: Length = { least: 9, enough: 9, most: 12 }
-const FIVE_PAIRS = /^0[1-9](?:[ .-]?\d\d){4}(?!\d)/
+/** As in France. "0221 55 66 78" may go on. */
+const FIVE_PAIRS = /^0[1-9](?:[ .-]?\d\d){4}(?!\d|(?<=^\d{4}(?:[ .-]\d\d){3}) \d\d(?!\d))/
 /** Behind a word such as "Tel.". */
 const LABELLED: Length = { least: 6, enough: 9, most: 12 }
 
@@ -60,7 +61,7 @@ const INSIDE = /[\p{L}_=#]$|[\p{L}\d][.,:/-]$/u
 
 /** Brackets may follow a country's code, and an area's in Japan. A 0 in brackets isn't dialled from abroad. */
 const RUN =
-  /\d+(?:(?<=\+\d{1,3}|(?<!\d)0\d{1,4})[ \n]?\(\d+)?(?:(?:[ \n]?\(0\) ?|\) ?[-/]?[ \n]?| ?[-/][ \n]?|\.| {1,2}|\n)\d+){0,9}/y
+  /\d+(?:(?:(?<=\+\d{1,3})[ \n]?|(?<=(?<!\d)0\d{1,4})(?:(?<!\d[ .-]\d+) )?)\(\d+)?(?:(?:[ \n]?\(0\) ?|\) ?[-/]?[ \n]?| ?[-/][ \n]?|\.| {1,2}|\n)\d+){0,14}/y
 
 /**
  * Without a 0 and a plus sign, the lengths of the groups tell. N is no 0 or 1, C begins an area code in Russia, and M a
@@ -141,7 +142,9 @@ export function numbersBehind(text: string, [start, end]: Range): Range[] {
     .map(ending => ending.replace(/[().+]/g, '\\$&').replace(/\d/g, '\\d'))
   if (alike) endings.push(`${alike}\\d\\d`)
   if (!endings.length) return []
-  const next = new RegExp(`(${JOINT})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
+  const isLabelled = LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start))
+  const joint = isLabelled ? `${JOINT}|\\s(?=${endings[0]})` : JOINT
+  const next = new RegExp(`(${joint})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
   next.lastIndex = end
   const found: Range[] = []
   for (let match = next.exec(text); match; match = next.exec(text))
@@ -175,20 +178,29 @@ function lengthOf(run: string, before: string): Length | null {
 }
 
 /** Behind a short number of the same town. */
-const ANOTHER = /^\s0[1-9](?:\D?\d){7}/
+const ANOTHER = /^\s00?[1-9](?:\D?\d){7}/
+
+/** Whether what follows in a run, up to the line's end, is grouped like what stands before it. */
+function isRepeated(run: string, end: number): boolean {
+  const [before, behind] = [run.slice(0, end), run.slice(end)].map(part => part.replace(/\d/g, 'd'))
+  return /^\s/.test(behind!) && behind!.slice(1).split('\n')[0] === before
+}
 
 /** Where the number ends that a run of groups begins with; 0 when it is none. */
 function endOf(run: string, { least, enough, most }: Length): number {
-  let [digits, end] = [0, 0]
+  let [digits, end, next] = [0, 0, 0]
   for (const { 0: part, index } of run.matchAll(/\D*\d+/g)) {
     const more = part.replace(/\(0\)|\D/g, '').length
     if (digits + more > MOST_DIGITS) break
     if (digits >= enough && (digits + more > most || /\n|^ \d$/.test(part))) break
-    if (digits >= least && ANOTHER.test(run.slice(index))) break
+    if (digits >= least && ANOTHER.test(run.slice(index))) next = index
+    if (digits >= least && (2 * digits > most || part[0] === '\n') && isRepeated(run, index)) break
     digits += more
     end = index + part.length
   }
-  return digits >= least ? end : 0
+  // "36-22-21 0171 2345678" has two. The first must not take half of the second along.
+  const isTorn = next && /^[^\n]/.test(run.slice(end)) && !ANOTHER.test(run.slice(end))
+  return isTorn ? next : digits >= least ? end : 0
 }
 
 /** The number's end, or that of its extension. */
