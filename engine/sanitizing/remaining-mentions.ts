@@ -5,6 +5,7 @@ import type { Content } from '../content/content-walker'
 import { readTexts } from '../content/glyph-positions'
 import { readableFile } from '../file/document-edit'
 import { decodeName, type EditedFile } from '../file/edited-file'
+import { embeddedStreams, fileNameIn } from '../file/file-specification'
 import { pageRefs } from '../file/page-tree'
 import {
   isStringToken,
@@ -23,6 +24,7 @@ import { pageNumbers } from '../pages/page-order'
 import { pageText } from '../reading/text-reading'
 import { annotTexts } from '../redaction/annot-texts'
 import { glyphReadings } from '../redaction/glyph-text'
+import { attachedText } from './attached-text'
 import { eachContent, type Pace } from './content-mentions'
 import { NAME_TABLES } from './dictionaries'
 import { COMMON_FONT_FILE, fontMentions, isEverybodys } from './font-mentions'
@@ -53,6 +55,8 @@ interface RemainingMentions {
   /** The pages whose text has the words. */
   pages: number[]
   places: MentionPlace[]
+  /** The names of attached files that can't be searched, such as those of an office program. */
+  sealed: string[]
 }
 
 const PLACE_OF_KEY = new Map(
@@ -98,12 +102,12 @@ export async function remainingMentions(
     await pace(page, length)
     if (!pages.has(page) && extractedTexts(doc, page).some(mentions)) pages.add(page)
   }
-  await eachText(file, contents, pace, (text, place, key) => {
+  const sealed = await eachText(file, contents, pace, (text, place, key) => {
     if (places.has(place)) return
     const isNamed = place === 'fonts' ? fontMentions(text, key, words) : mentions(text)
     if (isNamed) places.add(place)
   })
-  return { pages: [...pages], places: [...places] }
+  return { pages: [...pages], places: [...places], sealed }
 }
 
 const extractedTexts = (doc: OpenDocument, page: number) => [
@@ -144,13 +148,19 @@ function textsOfContent(file: EditedFile, { text, resources }: Content): string[
   return [...texts, text.slice(from)]
 }
 
-/** Visits every string, name and stream that the trailer leads to, but for the `contents` streams' data. */
+/**
+ * Visits every string, name and stream that the trailer leads to, but for the `contents` streams' data. Answers the
+ * names of the attached files that have no plain text to visit.
+ */
 async function eachText(
   file: EditedFile,
   contents: Set<number>,
   pace: Pace,
   visit: (text: string, place: MentionPlace, key: string) => void
-): Promise<void> {
+): Promise<string[]> {
+  /** The streams of attached files, by their numbers. Clips that a page plays have another place. */
+  const attached = new Map<number, string>()
+  const sealed = new Set<string>()
   const reached = new Map<number, [place: MentionPlace, key: string]>()
   const walk = (value: PdfValue, place: MentionPlace, key: string): void => {
     if (value instanceof Ref) {
@@ -168,6 +178,9 @@ async function eachText(
     const isTable = NAME_TABLES.has(ownKey) || ownKey === 'Info'
     const font = dict.get('FontName')
     const isCommon = !!font && isEverybodys(String(font).slice(1))
+    if (place === 'attachments')
+      for (const stream of embeddedStreams(file, dict))
+        attached.set((stream as Ref).num, fileNameIn(file, dict) || '?')
     for (const [name, item] of dict) {
       const key = isCommon && name.startsWith('FontFile') ? COMMON_FONT_FILE : name
       if (isTable) visit(textOfName(key), place, key)
@@ -187,13 +200,20 @@ async function eachText(
     if (!object.data || contents.has(num)) continue
     const dict = file.dict(object.value)
     // Pixels spell nothing, but a JPEG file has comments and metadata as it is stored.
-    const data = dict.get('Subtype') === '/Image' ? object.data : file.decoded(object)
+    let data = dict.get('Subtype') === '/Image' ? object.data : file.decoded(object)
+    const name = attached.get(num)
+    if (name) {
+      const text = attachedText(file.underCryptFilter(new Ref(num)) ?? data)
+      if (text) data = text
+      else sealed.add(name)
+    }
     for (let at = 0; at < data.length; at += CHUNK) {
       await pace(done, reached.size)
       const text = legible(toText(data.subarray(at, at + CHUNK + OVERLAP)))
       visit(text, placeOf(file, dict) ?? place, key)
     }
   }
+  return [...sealed]
 }
 
 /** Streams are searched in pieces of this many bytes, which overlap by more than a mark's text. */

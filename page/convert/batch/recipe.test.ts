@@ -179,6 +179,23 @@ test('redacted text is gone from the whole file, or the file fails', async () =>
   assert.match(none!.note, /nothing found/)
 })
 
+test('a file that cannot be searched must not stay attached to a redacted one', async () => {
+  const attach = (name: string, text: string) =>
+    makePdf(pages('Call 555-123-4567 now'), doc => doc.attach(new TextEncoder().encode(text), name))
+  const files = {
+    'a.pdf': await attach('minutes.pdf', '%PDF-1.4 (555-123) (-4567)'),
+    'b.pdf': await attach('notes.txt', 'Nothing to hide')
+  }
+  const [sealed, open] = await run(files, { steps: [step('redact')] })
+  assert.deepEqual([sealed!.ok, sealed!.outputs, open!.ok], [false, [], true])
+  assert.match(sealed!.note, /“minutes\.pdf” can't be searched.* The step “Remove hidden/)
+  const typed = step('redact', { pattern: 'words', words: 'Zanzibar' })
+  const [unfound] = await run(files, { steps: [typed] })
+  assert.match(unfound!.note, /“minutes\.pdf” can't be searched/)
+  const [cleaned] = await run(files, { steps: [typed, step('sanitize')] })
+  assert.match(cleaned!.note, /nothing found; .*cleaned/)
+})
+
 test('a backup that still has the redacted text is named', async t => {
   const pdf = await makePdf(pages('Call 555-123-4567 now'))
   t.after(() => app.saveSettings({ backupOnSave: false }))

@@ -16,7 +16,7 @@ import type { Job } from '../../core/job'
 import { toCsv } from '../../core/tables/csv'
 import { basename, dirname, joinPath } from '../../core/util'
 import { velm } from '../../core/velm'
-import { placesOfMentions } from '../../protect/sanitizing/sanitize'
+import { placesOfMentions, sealedText } from '../../protect/sanitizing/sanitize'
 import { nameFrom } from './names'
 import { kindOf, type RecipeStep, type StepChoices } from './step-kinds'
 import { runStep, type StepContext } from './steps'
@@ -191,11 +191,12 @@ async function mustBeRedacted(
   const isCleaned = done.some(({ action }) => action === 'sanitize')
   const advice = isCleaned ? '' : ' The step “Remove hidden information” may help.'
   for (const words of redacted) {
-    const places = await placesOfMentions(doc, words, job)
-    if (places.length)
-      throw new Refusal(
-        `The redacted text would still be in the file: ${places.join('; ')}.${advice}`
-      )
+    const mentions = await placesOfMentions(doc, words, job)
+    const places = mentions.places.join('; ')
+    if (places)
+      throw new Refusal(`The redacted text would still be in the file: ${places}.${advice}`)
+    const unsearched = sealedText(mentions)
+    if (unsearched) throw new Refusal(unsearched + advice)
   }
 }
 

@@ -266,8 +266,11 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const texts = [...(pattern === 'words' ? words.split(',') : []), ...unseen]
     const typed = texts.map(contents => ({ contents }))
     const wanted = markedWords(typed.map(annot => ({ annot })))
-    const isElsewhere = wanted && (await placesOfMentions(doc, wanted, job, false)).length > 0
-    if (!found.length && !isElsewhere) return 'nothing found'
+    const elsewhere = wanted && (await placesOfMentions(doc, wanted, job, false))
+    if (!found.length && !elsewhere?.places.length) {
+      if (elsewhere?.sealed.length) context.redacted.push(wanted!)
+      return 'nothing found'
+    }
     await mayBreakSignatures(doc)
     const marks: Mark[] = []
     if (found.length) {

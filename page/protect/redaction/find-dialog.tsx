@@ -9,7 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { unreadNotes } from '../../core/document/unread-pages'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
-import { placesOfMentions } from '../sanitizing/sanitize'
+import { type Mentions, placesOfMentions, sealedText } from '../sanitizing/sanitize'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
 import { countOf, type Findings, findForRedaction } from './finding'
 import { markedWords } from './marked-words'
@@ -28,7 +28,7 @@ const LISTS: SavedChoicesWords = {
 export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [list, setList] = useState<RedactList>({ words: '', pats: [], custom: '' })
   const [options, setOptions] = useState<WordOptions>({ wholeWords: true, matchCase: false })
-  const [findings, setFindings] = useState<(Findings & { elsewhere: string[] }) | null>(null)
+  const [findings, setFindings] = useState<(Findings & { elsewhere?: Mentions }) | null>(null)
   const count = findings?.found.reduce((sum, result) => sum + countOf(result), 0) ?? 0
   const change = (typed: Partial<RedactList>, ticked: Partial<WordOptions> = {}) => {
     setList({ ...list, ...typed })
@@ -48,7 +48,7 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
         const typed = found.found.length ? [] : list.words.split('\n')
         const marks = [...typed, ...found.unseen].map(contents => ({ annot: { contents } }))
         const words = markedWords(marks)
-        return { ...found, elsewhere: words ? await placesOfMentions(doc, words, job, false) : [] }
+        return { ...found, elsewhere: words && (await placesOfMentions(doc, words, job, false)) }
       })
     )
   }
@@ -127,16 +127,18 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
 
 interface ResultsProps extends Findings {
   /** Where else in the file the words are, when no page has them. */
-  elsewhere: string[]
+  elsewhere?: Mentions
   pageCount: number
 }
 
 function Results({ found, unread, elsewhere, pageCount }: ResultsProps) {
   const unsearched = new Set([...unread.failed, ...unread.withoutText]).size
   const notes = unreadNotes(unread)
+  const places = elsewhere?.places ?? []
+  const unsearchedFiles = elsewhere && sealedText(elsewhere)
   const nothing = notes.length
     ? 'Nothing found in the text that can be read.'
-    : elsewhere.length
+    : places.length || unsearchedFiles
       ? 'Nothing found on the pages.'
       : 'Nothing found.'
   return (
@@ -152,11 +154,12 @@ function Results({ found, unread, elsewhere, pageCount }: ResultsProps) {
         </ul>
       )}
       {!found.length && unsearched < pageCount && <p>{nothing}</p>}
-      {elsewhere.length > 0 && (
+      {places.length > 0 && (
         <Hint wrong>
-          {`The words are elsewhere in the file: ${elsewhere.join('; ')}. Protect > Sanitize removes what no page shows.`}
+          {`The words are elsewhere in the file: ${places.join('; ')}. Protect > Sanitize removes what no page shows.`}
         </Hint>
       )}
+      {unsearchedFiles && <Hint wrong>{unsearchedFiles}</Hint>}
       {notes.map(note => (
         <Hint key={note} wrong>
           {note}

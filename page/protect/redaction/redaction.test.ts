@@ -565,7 +565,8 @@ for (const [where, [content, told]] of Object.entries(UNMARKED))
     await markFound(doc, [{ page: 0, ranges: [[0, 8]], boxes: [], samples: [] }], job)
     const marks = await redactionMarks(doc)
     await applyChosen(doc, marks, [], null, job)
-    assert.deepEqual(await placesOfMentions(doc, markedWords(marks)!, job, false), told)
+    const { places } = await placesOfMentions(doc, markedWords(marks)!, job, false)
+    assert.deepEqual(places, told)
   })
 
 const SMALL_CAPS = ['P p', 'A a', 'R r', 'K k']
@@ -832,7 +833,7 @@ test('a link that spells a redacted name with signs for its blanks is named', as
   ))!
   const { unseen } = await find(doc, { words: 'Ada Lee' })
   assert.deepEqual(unseen, ['ada lee'])
-  assert.deepEqual(await placesOfMentions(doc, /ada lee/gi, job), ['a link'])
+  assert.deepEqual((await placesOfMentions(doc, /ada lee/gi, job)).places, ['a link'])
 })
 
 test('an address that a link leads to is found wherever its lines break or stretch', async () => {

@@ -62,25 +62,38 @@ const PLACE_NAMES: Record<MentionPlace, string> = {
   other: 'the file’s internal data'
 }
 
-/**
- * Phrases for the places where the file still holds what the global expression matches. Without the pages'
- * own text this is quick.
- */
+export interface Mentions {
+  /** Phrases for the places that have the words. */
+  places: string[]
+  /** The names of the attached files that can't be searched. */
+  sealed: string[]
+}
+
+/** '' when all attached files were searched. */
+export function sealedText({ sealed }: Mentions): string {
+  if (!sealed.length) return ''
+  return sealed.length > 1
+    ? `${sealed.length} attached files can't be searched, so the words may still be in them.`
+    : `The attached file “${sealed[0]}” can't be searched, so the words may still be in it.`
+}
+
+/** Where the file still holds what the global expression matches. Without the pages' own text this is quick. */
 export async function placesOfMentions(
   doc: Doc,
   words: RegExp,
   job: Job,
   withPages = true
-): Promise<string[]> {
-  const { pages, places } = await doc.inTurn(() =>
+): Promise<Mentions> {
+  const { pages, places, sealed } = await doc.inTurn(() =>
     engineJob(doc, job, 'remainingMentions', doc.id, words, withPages)
   )
-  return [
-    ...(pages.length ? [`${pages.length === 1 ? 'page' : 'pages'} ${rangesText(pages)}`] : []),
-    ...Object.entries(PLACE_NAMES).flatMap(([place, name]) =>
-      places.includes(place as MentionPlace) ? name : []
-    )
-  ]
+  const named = Object.entries(PLACE_NAMES).flatMap(([place, name]) =>
+    places.includes(place as MentionPlace) ? name : []
+  )
+  const onPages = pages.length
+    ? [`${pages.length === 1 ? 'page' : 'pages'} ${rangesText(pages)}`]
+    : []
+  return { places: [...onPages, ...named], sealed }
 }
 
 /** What was redacted in each document since it was opened, and by which undo step. */
@@ -128,12 +141,13 @@ export async function reportDone(
     else if (!done) app.toast('Nothing needed removing.')
   }
   try {
-    const places = redacted
-      ? await runJob('Checking for the redacted text', job =>
-          placesOfMentions(doc, redacted, job, withPages)
-        )
-      : []
-    tell(places.length ? `The redacted text is still in the file: ${listed(places, '; ')}.` : '')
+    if (!redacted) return tell('')
+    const mentions = await runJob('Checking for the redacted text', job =>
+      placesOfMentions(doc, redacted, job, withPages)
+    )
+    const places = listed(mentions.places, '; ')
+    const found = places && `The redacted text is still in the file: ${places}.`
+    tell([found, sealedText(mentions)].filter(Boolean).join(' '))
   } catch (failure) {
     tell('The file was not checked for other mentions of the redacted text.')
     app.error(failure)
