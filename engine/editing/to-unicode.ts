@@ -1,5 +1,6 @@
 // Reads a font's ToUnicode CMap (ISO 32000-1, 9.10.3).
 import { stringBytes } from '../file/pdf-syntax'
+import { hex, sectionsOf } from '../text/cid-fonts'
 
 const HEX = '<[0-9a-fA-F\\s]*>'
 const CHAR = new RegExp(`(${HEX})\\s*(${HEX})`, 'g')
@@ -36,4 +37,43 @@ export function readToUnicode(cmap: string): Map<number, string> {
       }
   }
   return texts
+}
+
+/** The CMap with only these codes, and without comments, in which some have others. */
+export function withCodes(cmap: string, isKept: (code: number) => boolean): string {
+  return cmap
+    .replace(/%[^\r\n]*/g, '')
+    .replace(/\d*\s*beginbf(char|range)(.*?)endbf\1/gs, (_, kind, section) =>
+      sectionsOf(
+        `bf${kind as 'char' | 'range'}`,
+        kind === 'char' ? keptChars(section, isKept) : keptRanges(section, isKept)
+      ).join('\n')
+    )
+}
+
+const keptChars = (section: string, isKept: (code: number) => boolean) =>
+  Array.from(section.matchAll(CHAR)).flatMap(([line, code]) =>
+    isKept(codeNumber(stringBytes(code))) ? line : []
+  )
+
+function keptRanges(section: string, isKept: (code: number) => boolean): string[] {
+  return Array.from(section.matchAll(RANGE)).flatMap(([, low, high, target]) => {
+    const [first, last] = [low, high].map(code => codeNumber(stringBytes(code)))
+    const listed = target.startsWith('[') ? (target.match(/<[^>]*>/g) ?? []) : null
+    const end = first + Math.min(last - first + 1, listed?.length ?? MAX_CODES)
+    const hexCode = (code: number) =>
+      `<${code.toString(16).padStart(2 * stringBytes(low).length, '0')}>`
+    const lines: string[] = []
+    for (let from = first; from < end; from++) {
+      if (!isKept(from)) continue
+      let to = from
+      while (to + 1 < end && isKept(to + 1)) to++
+      const texts = listed
+        ? `[${listed.slice(from - first, to - first + 1).join(' ')}]`
+        : `<${hex(utf16(target, from - first))}>`
+      lines.push(`${hexCode(from)} ${hexCode(to)} ${texts}`)
+      from = to
+    }
+    return lines
+  })
 }

@@ -23,6 +23,7 @@ import {
   type Polygon,
   rectangle
 } from '../polygons'
+import { withoutIdleFonts } from './idle-fonts'
 import { blankImage } from './image-blanking'
 import {
   cutFills,
@@ -164,7 +165,13 @@ class Pass {
     this.marks.endAll()
     if (!this.changed) return null
     this.out.push(this.task.text.slice(this.copied))
-    const text = this.out.join('')
+    const { fonts } = this.redactor
+    const hasLostGlyphs = (name: string) => {
+      const font = this.resources.find('Font', name)
+      return font instanceof Ref && fonts.has(font.num)
+    }
+    const rest = this.out.join('')
+    const text = fonts.size && !this.task.onlyUnseen ? withoutIdleFonts(rest, hasLostGlyphs) : rest
     return { text, resources: this.resources.usedBy(text) }
   }
 

@@ -30,6 +30,7 @@ import {
 import { ContentRedactor } from './redactor'
 import { removeUnpainted, strayContents } from './superseded-objects'
 import { removeUnusedCharProcs } from './type3-glyphs'
+import { removeUnshownLetters } from './unshown-letters'
 
 /**
  * Applies all redaction marks of these pages, or fails and leaves the document as it was. It can be
@@ -46,7 +47,9 @@ export async function redact(
   const pace = pacer(doc, progress)
   const showing: number[] = []
   let done = 0
-  for (const _ of redactionSteps(doc, pages, words, showing)) await pace(done++, 3 * pages.length)
+  const steps = 3 * pages.length
+  for (const _ of redactionSteps(doc, pages, words, showing))
+    await pace(Math.min(done++, steps), steps)
   return showing
 }
 
@@ -64,7 +67,10 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
     .map(annot => file.dict(annot))
     .filter(annot => annot.get('Subtype') === '/Redact')
 
-/** Pauses three times for each page: after reading its marks, redacting it, and looking at it again. */
+/**
+ * Pauses three times for each page: after reading its marks, redacting it, and looking at it again. Looking for the
+ * letters of the redacted text elsewhere may take more.
+ */
 function* redactionSteps(
   doc: OpenDocument,
   pages: number[],
@@ -91,18 +97,19 @@ function* redactionSteps(
     redacted.push({ page, areas })
     yield
   }
-  // What somebody has added during a pause, such as a comment, would be lost with the pages that were read.
-  if (doc.version() !== read) {
-    yield* redactionSteps(doc, pages, words, showing)
-    return
-  }
   removePrivateData(file)
   removeXfa(file)
   removeAlternateText(file, redactor.tags)
   removeUnpainted(file, refs, redactor.replaced)
   for (const num of strayContents(file, refs, redactor.oldContents)) file.set(num, 'null')
   removeUnusedCharProcs(file, redactor.glyphs)
-  mendUnicodeTables(file, redactor.fonts)
+  mendUnicodeTables(file, redactor.fonts.keys())
+  yield* removeUnshownLetters(file, redactor.fonts)
+  // What somebody has added during a pause, such as a comment, would be lost with the pages that were read.
+  if (doc.version() !== read) {
+    yield* redactionSteps(doc, pages, words, showing)
+    return
+  }
   const before = doc.version()
   try {
     putChanges(doc, file)

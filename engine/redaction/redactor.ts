@@ -38,8 +38,8 @@ export class ContentRedactor {
   /** The removed character codes of Type 3 fonts, by the font's object number. */
   readonly glyphs = new Map<number, Set<string>>()
 
-  /** Those of which glyphs were removed. */
-  readonly fonts = new Set<number>()
+  /** The removed character codes of all fonts. */
+  readonly fonts = new Map<number, Set<string>>()
 
   /** The decoded page content streams that showed text and had something taken out. */
   readonly oldContents = new Set<string>()
@@ -67,12 +67,12 @@ export class ContentRedactor {
   }
 
   noteGlyphs(glyphs: Glyph[]): void {
-    for (const { font } of glyphs) if (font.value instanceof Ref) this.fonts.add(font.value.num)
-    for (const { code, font } of glyphs)
-      if (font.drawn && font.value instanceof Ref) {
-        const codes = this.glyphs.get(font.value.num) ?? new Set()
-        this.glyphs.set(font.value.num, codes.add(code))
-      }
+    for (const { code, font } of glyphs) {
+      if (!(font.value instanceof Ref)) continue
+      const { num } = font.value
+      for (const codes of font.drawn ? [this.fonts, this.glyphs] : [this.fonts])
+        codes.set(num, (codes.get(num) ?? new Set()).add(code))
+    }
   }
 
   noteTag(structParents: number, number: number): void {

@@ -56,7 +56,8 @@ function bfranges(entries: CidEntry[], hexCode: typeof hexCid): string[] {
   )
 }
 
-function sectionsOf(kind: 'bfchar' | 'bfrange', lines: string[]): string[] {
+/** The lines of a CMap that map these codes. */
+export function sectionsOf(kind: 'bfchar' | 'bfrange', lines: string[]): string[] {
   const sections: string[] = []
   for (let at = 0; at < lines.length; at += SECTION) {
     const section = lines.slice(at, at + SECTION)
