@@ -2,6 +2,7 @@
 import { codeNumber, readToUnicode, withCodes } from '../editing/to-unicode'
 import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, toText } from '../file/pdf-syntax'
+import { descriptorWith } from './embedded-glyphs'
 
 /** Whether a table that lists these codes lists no others than a document uses or has used. */
 type Tells = (listed: number[]) => boolean
@@ -14,7 +15,8 @@ export function withLetters(
   file: EditedFile,
   font: PdfDict,
   shown: Set<string>,
-  redacted: Set<string>
+  redacted: Set<string>,
+  hasOwnProgram: boolean
 ): PdfDict {
   const kept = new Set(Array.from(shown, codeNumber))
   const known = new Set([...kept, ...Array.from(redacted, codeNumber)])
@@ -29,7 +31,12 @@ export function withLetters(
     ['DescendantFonts', descendants(file, font, isKept, tells)]
   ] as const)
     if (table) rest.set(key, table)
-  return rest
+  const descriptor = isSubset && hasOwnProgram && descriptorWith(file, font, kept)
+  if (!descriptor) return rest
+  const [descendant] = file.list(rest.get('DescendantFonts'))
+  if (!descendant) return rest.set('FontDescriptor', descriptor)
+  const cidFont = new Map(file.dict(descendant)).set('FontDescriptor', descriptor)
+  return rest.set('DescendantFonts', [file.add(cidFont)])
 }
 
 type IsKept = (code: number) => boolean

@@ -7,6 +7,7 @@ import { eachRef, type PdfDict, type PdfValue, Ref, textIfString, toText } from 
 import type { SavedObject } from '../file/saved-file'
 import { changeEveryDict } from '../sanitizing/dictionaries'
 import { isVertical } from '../text/character-codes'
+import { programOf } from './embedded-glyphs'
 import { withLetters } from './font-tables'
 
 /** By a font's object number, some of its character codes. */
@@ -31,12 +32,16 @@ export function* removeUnshownLetters(file: EditedFile, redacted: FontCodes): Ge
   for (const [num, codes] of redacted)
     if (!typedIn.has(num))
       uses.set(num, { missing: new Set(codes), shown: new Set(), isSelected: false })
-  if (!(yield* findUses(file, uses))) return
+  const programs = yield* findUses(file, uses)
+  if (!programs) return
   const gone = new Set<number>()
   for (const [num, { missing, shown, isSelected }] of uses) {
     if (!missing.size) continue
     const font = file.dict(new Ref(num))
-    if (shown.size) file.set(num, withLetters(file, font, shown, redacted.get(num)!))
+    const own = programOf(file, font)
+    // Fonts with other encodings may need other glyphs of the same program.
+    const isShared = programs.indexOf(own) !== programs.lastIndexOf(own)
+    if (shown.size) file.set(num, withLetters(file, font, shown, redacted.get(num)!, !isShared))
     else if (!isSelected) gone.add(num)
     else if (!isVertical(file, font)) file.set(num, STAND_IN)
   }
@@ -79,15 +84,23 @@ function fontsOfFields(file: EditedFile): Set<number> {
 const SELECTED = /\/([^\s/<>[\]()]+)\s+[-+.\d]+\s+Tf/
 const SHOWS_TEXT = /T[jJ]|[)>]\s*['"]/
 
-/** Fills in the uses. False where no letter is missing, or where some text has a font that it doesn't select itself. */
-function* findUses(file: EditedFile, uses: Map<number, FontUse>): Generator<void, boolean> {
+/**
+ * Fills in the uses, and answers the embedded programs of all fonts. Null where no letter is missing, or where some text has
+ * a font that it doesn't select itself.
+ */
+function* findUses(
+  file: EditedFile,
+  uses: Map<number, FontUse>
+): Generator<void, (number | undefined)[] | null> {
   const isSought = (font: PdfValue) => font instanceof Ref && !!uses.get(font.num)?.missing.size
+  const programs: (number | undefined)[] = []
   for (const object of liveObjects(file)) {
     const dict = file.dict(object.value)
+    programs.push(programOf(file, dict))
     const own = ownContent(file, object)
     const isForm = dict.get('Subtype') === '/Form'
     if (!own) {
-      if (isForm && object.data && SHOWS_TEXT.test(toText(file.decoded(object)))) return false
+      if (isForm && object.data && SHOWS_TEXT.test(toText(file.decoded(object)))) return null
       continue
     }
     const fonts = Array.from(file.dict(own.resources.get('Font')))
@@ -103,16 +116,16 @@ function* findUses(file: EditedFile, uses: Map<number, FontUse>): Generator<void
     if (!selected.length && !takesOthers) continue
     for (const [, font] of selected) uses.get((font as Ref).num)!.isSelected = true
     for (const { code, font } of readTexts(file, text, own.resources, { settings: {} }).glyphs) {
-      if (font.value === undefined && isForm) return false
+      if (font.value === undefined && isForm) return null
       const use = font.value instanceof Ref && uses.get(font.value.num)
       if (!use) continue
       use.shown.add(code)
       use.missing.delete(code)
     }
-    if ([...uses.values()].every(({ missing }) => !missing.size)) return false
+    if ([...uses.values()].every(({ missing }) => !missing.size)) return null
     yield
   }
-  return true
+  return programs
 }
 
 /** What the document leads to. The pages come first: mostly, they soon show all letters again. */

@@ -69,7 +69,8 @@ export function appendComposites(tables: Tables, clusters: GlyphCluster[]): numb
   return count
 }
 
-function readOffsets(loca: Uint8Array, count: number, isLong: boolean): number[] {
+/** Where each glyph begins in the glyf table, and where the last one ends. */
+export function readOffsets(loca: Uint8Array, count: number, isLong: boolean): number[] {
   const view = viewOf(loca)
   return Array.from({ length: count + 1 }, (_, id) =>
     isLong ? view.getUint32(4 * id) : 2 * view.getUint16(2 * id)
