@@ -40,6 +40,13 @@ const LOOK_ALIKES = [
 ].map(set => new RegExp(set, 'u'))
 const [APOSTROPHE, , HYPHEN] = LOOK_ALIKES
 
+/** A text with the first of each such set for the others, and each letter in one piece with its accents. */
+export const withoutLookAlikes = (text: string) =>
+  LOOK_ALIKES.reduce(
+    (plain, set) => plain.replace(new RegExp(set, 'gu'), /[^[\\]/u.exec(set.source)![0]),
+    text.normalize('NFC')
+  )
+
 /**
  * Ligatures, Arabic presentation forms, full-width forms, and characters that stand for ideographs. Some programs tell
  * Roman numerals in place of the letters that look like them: "Kashiⅾa".

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { StandardFonts } from '@cantoo/pdf-lib'
+import { rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { placedPdf } from '../../tests/laid-out'
 import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -66,6 +66,26 @@ test('a column that breaks its lines anywhere is known by them', async () => {
     ['eczyszTom', 0]
   ] as const)
     assert.equal(OPS.search(docs, 'doc', 0, word).length, count, word)
+})
+
+test('names in the narrow cells of a single row are found, whatever apostrophe they have', async () => {
+  const rule = { borderWidth: 1, borderColor: rgb(0, 0, 0) }
+  const cells = [
+    ['O’Call', 'aghan', '-', 'Whitfie', 'ld'],
+    ['Keep', 'me']
+  ]
+  const file = await makePdf([{}], async pdf => {
+    const font = pdf.embedStandardFont(StandardFonts.Helvetica)
+    for (const [column, lines] of cells.entries()) {
+      const x = 72 + 38 * column
+      pdf.getPage(0).drawRectangle({ x, y: 440, width: 38, height: 66, ...rule })
+      for (const [i, text] of lines.entries())
+        pdf.getPage(0).drawText(text, { x: x + 2, y: 494 - 12 * i, size: 11, font })
+    }
+  })
+  OPS.open(docs, 'doc', file)
+  for (const word of ["O'Callaghan-Whitfield", 'O’Callaghan‑Whitfield'])
+    assert.equal(OPS.search(docs, 'doc', 0, word).length, 1, word)
 })
 
 const PARTED: [content: string, text: string, found: string[], not: string[]][] = [

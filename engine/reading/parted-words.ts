@@ -2,6 +2,7 @@
 // the next one, a paragraph begins with a large letter, or a heading is set wide, letter by letter.
 
 import { withLookAlikes } from '../../common/recognized-text'
+import { withoutLookAlikes } from '../../common/words-pattern'
 
 /** Shorter words fit into every cell. */
 const SHORTEST_IN_CELL = 6
@@ -13,10 +14,10 @@ const [SHORTEST_IN_THREE, LEAST_OF_THREE] = [16, 5]
 
 /** Tells whether a text may have them so. */
 export function partedWords(typed: string): (text: string) => boolean {
-  const words = typed.trim().toLowerCase().split(/\s+/)
-  // At a line's end, a hyphen reads as a blank or as U+FFFE.
+  const words = withoutLookAlikes(typed).trim().toLowerCase().split(/\s+/)
+  // At a line's end, a hyphen may read as a blank.
   const letters = [...words.join('')].map(letter =>
-    letter === '-' ? '[-‐\\ufffe\\s]' : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    letter === '-' ? '[-\\s]' : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
   )
   if (letters.length < FEWEST_LETTERS) return () => false
   const [first, ...others] = letters
@@ -52,11 +53,12 @@ export function partedWords(typed: string): (text: string) => boolean {
     const count = (part: string) => plain.split(part).length
     return words.length > 1 && count(whole) < Math.min(...words.map(count))
   }
-  return text => {
+  return read => {
+    // U+FFFE stands for a hyphen that the engine has found at a line's end.
+    const text = withoutLookAlikes(read.replaceAll('\ufffe', '- '))
     if (Array.from(text.matchAll(pattern)).some(([found]) => isParted(found))) return true
     if (!halves.length && words.length < 2) return false
-    // U+FFFE stands for a hyphen that the engine has found at a line's end.
-    const plain = ` ${text.toLowerCase().replaceAll('\ufffe', '- ').replace(/\s+/g, ' ')} `
+    const plain = ` ${text.toLowerCase().replace(/\s+/g, ' ')} `
     if (isSpread(plain)) return true
     return (
       halves.some(
