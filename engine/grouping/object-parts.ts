@@ -90,6 +90,7 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
     parts.filter(({ cols }) => cols),
     ({ cols }) => cols!.band
   )) {
+    if (hasLabels(band)) continue
     const { y, h } = unionRects(band)
     // A few lines may reach into the gutter.
     const columns = Array.from(
@@ -113,6 +114,26 @@ function columnsAmong(parts: TextPart[]): Rect[][] {
     else bands.push(columns)
   }
   return bands.filter(({ length }) => length > 1)
+}
+
+/** A narrow column of labels, such as the dates of a CV, is less than half as wide as the text beside it. */
+const LABELS = 0.5
+/** So many labels may begin level with a text by chance. */
+const FEWEST_LABELS = 2
+
+/** Whether the texts at the left only name those beside them, with which they move. */
+function hasLabels(band: TextPart[]): boolean {
+  const left = Math.min(...band.map(({ cols }) => cols!.left))
+  const [labels, texts] = [true, false].map(isLeft =>
+    band.filter(({ cols }) => (cols!.left === left) === isLeft)
+  )
+  const widthOf = ({ cols }: TextPart) => cols!.right - cols!.left
+  if (!texts!.every(text => widthOf(labels![0]!) < LABELS * widthOf(text))) return false
+  const middleOf = ({ lines: [{ y, h }] }: TextPart) => y + h / 2
+  const isIn = ({ y, h }: Rect, level: number) => y < level && y + h > level
+  const beside = labels!.filter(label => texts!.some(text => isIn(text, middleOf(label))))
+  const isNamed = (label: TextPart) => texts!.some(({ lines }) => isIn(lines[0]!, middleOf(label)))
+  return beside.length >= FEWEST_LABELS && beside.every(isNamed)
 }
 
 /** Between the paddings of a cell, which are alike at both sides. */

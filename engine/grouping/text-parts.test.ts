@@ -363,6 +363,22 @@ test('the columns of a page are one area each, also below a gap', async () => {
   )
 })
 
+test('the labels of a form are no column beside its answers', async () => {
+  const labels = ['Name', 'Department', 'First day', 'Last day', 'Days', 'Kind']
+  // Word processors write the fields last.
+  const small = { size: 8 }
+  const shown: Placed[] = [
+    ...stacked(labels, 57, 85, { pitch: 27 }),
+    ...stacked(['Deputy', 'Remarks'], 57, 256, { pitch: 27 }),
+    ['I have informed my team', 57, 336],
+    ...['Paid', 'Unpaid', 'Special'].map((kind, i): Placed => [kind, 239 + 85 * i, 220, small]),
+    ['leave', 418, 230, small],
+    ['Yes', 239, 337, small]
+  ]
+  docs.open('a', await placedPdf([shown]))
+  assert.deepEqual(OPS.objectParts(docs, 'a', 0).columns, [])
+})
+
 test('tags that disagree with the page are no table', async () => {
   // The first and the last row have changed places in the tags alone.
   const swapped = (mcid: number) => (mcid === 5 ? 2 : mcid === 9 ? 1 : asPrinted(mcid))
