@@ -180,7 +180,8 @@ function columnBehind(
     const areRows =
       sharesRows(lines, beside, size) ||
       (lines.length > 3 && sharesRows(beside, lines, size)) ||
-      areLabels(lines, beside, size)
+      areLabels(lines, beside, size) ||
+      nameBoxes(beside, lines, own, size)
     const [top, bottom] = [Math.min, Math.max].map(pick =>
       pick(...beside.map(line => line.baseline))
     )
@@ -361,6 +362,20 @@ function areLabels(lines: Line[], beside: Line[], size: number): boolean {
   return lines.length > 1 && lines.every(isLevel)
 }
 
+/** Whether the lines beside name what stands in their rows, some of them a box or a rule to write on, as in a form. */
+function nameBoxes(beside: Line[], lines: Line[], things: Thing[], size: number): boolean {
+  const boxes = things.filter(({ kind }) => kind === 'path' || kind === 'picture')
+  const isIn = ({ baseline }: Line, { top, bottom }: Thing) =>
+    baseline > Math.min(top, bottom - size) && baseline - size / 2 < bottom
+  const named = beside.filter(line =>
+    boxes.some(box => beside.every(other => isIn(other, box) === (other === line)))
+  )
+  const isLevel = ({ baseline }: Line) =>
+    lines.some(other => Math.abs(other.baseline - baseline) < LEVEL * size)
+  const others = beside.filter(line => !named.includes(line) && isLevel(line))
+  return named.length > 1 && named.length + others.length > 0.7 * beside.length
+}
+
 /** Whether most lines beside have one of the others on their baseline. */
 function sharesRows(lines: Line[], beside: Line[], size: number): boolean {
   const [top, bottom] = [Math.min, Math.max].map(pick => pick(...lines.map(line => line.baseline)))
@@ -383,6 +398,7 @@ function captionsIn(column: Thing[], { old, baselines, size, tables = [] }: Para
   const apart = column.filter(
     thing =>
       thing.top < old.bottom &&
+      !thing.isField &&
       (thing.kind === 'picture'
         ? thing.bottom > old.bottom
         : thing.kind === 'text' && thing.bottom > old.top && !isLevel(thing))

@@ -156,6 +156,19 @@ test('rows stay whole in a column into which the next one seems to reach', () =>
   assert.equal(moves.size, rows.length)
 })
 
+test('the labels of a form and its boxes stay together', () => {
+  const field = (y: number) => ({ ...box('picture', 230, y - 11, 200, 17), isField: true })
+  const below = [
+    ...[148, 172, 196].flatMap(y => [line(y, 60, 50), field(y)]),
+    ...[60, 230].map(left => line(220, left, 50))
+  ]
+  const moved = (beside: Thing, left: number) => [
+    ...makeRoom(paragraph(1, left, 90), [beside, ...below], PAGE, () => true).moves.keys()
+  ]
+  for (const keys of [moved(line(100, 60, 50), 350), moved(field(121), 60)])
+    assert.deepEqual(new Set(keys), new Set(below))
+})
+
 test('boxes in a row stay together, also when a gap above them becomes narrower than others', () => {
   const own = paragraph(1, 400, 150)
   const columns = [60, 400].map(left => ({ left, right: left + 150, top: 80, bottom: 210 }))

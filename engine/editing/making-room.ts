@@ -16,6 +16,8 @@ export interface Thing extends Area {
   baseline?: number
   size?: number
   text?: string
+  /** Whether it is a form field. */
+  isField?: boolean
   /** The line that it is part of, and the text to which that belongs, as far as the editor knows them. */
   line?: number
   flow?: number

@@ -195,7 +195,9 @@ export class PageThings {
       if (subtype === '/Popup' || !dict.has('Rect')) return []
       const isHidden = Number(file.resolve(dict.get('F')) ?? 0) & HIDDEN
       const kind = SOLID.has(subtype) && !isHidden ? 'picture' : 'mark'
-      return [{ ...this.areaOf(file.box(dict.get('Rect'))), annot, kind }]
+      return [
+        { ...this.areaOf(file.box(dict.get('Rect'))), annot, kind, isField: subtype === '/Widget' }
+      ]
     })
   }
 }
