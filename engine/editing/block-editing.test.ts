@@ -59,6 +59,30 @@ test('fixing a word leaves every other line and all that follows as it was writt
   assert.ok(contentStream().includes(FIRST))
 })
 
+test('a line that a long address makes wider than the others widens none of them, and stays', async () => {
+  const address = 'can read them at archive.example/minutes/of/all/meetings/since/1974'
+  const lines = [
+    'All notes of the last meeting are',
+    'in the archive, where everybody',
+    address,
+    'and nobody has to ask for them.',
+    'On paper they are only sent to',
+    'members.'
+  ]
+  await draw(text(lines.map(line => `(${line})'`).join(' ')))
+  for (const [from, to] of [
+    ['sent to', 'ever sent to'],
+    ['All notes', 'All of the notes that somebody has taken']
+  ] as const) {
+    replace(from, to)
+    const long = objects().filter(({ box }) => rightOf(box) > 190)
+    assert.deepEqual(
+      long.map(({ text }) => text),
+      [address]
+    )
+  }
+})
+
 test('a paragraph ends at a line that alone is not stretched, or above a gap, though it seems to flow on', async () => {
   const full = '2 Tw (All of these words fill their line)'
   const short = '0 Tw (These words do not fill it, or end it.)'

@@ -134,6 +134,7 @@ class Reflow {
   private keepsRows = false
   /** How far a ragged line may reach beyond the longest one, once that is known. */
   private free?: number
+  private readonly overlong: Set<OldLine>
   private readonly steps: { step: number; isSoft: boolean; size: number }[]
 
   constructor(
@@ -153,6 +154,7 @@ class Reflow {
     this.resets = [change.align, change.width, change.indent, change.replacesFont].some(
       set => set !== undefined
     )
+    this.overlong = overlongLines(old, oldAlign)
     const { left, right, isKnown } = edgesOf(old, oldAlign, change)
     this.grows = !isKnown
     this.left = left
@@ -249,7 +251,7 @@ class Reflow {
     const line = paragraph[start]?.owner.line
     if (!line || this.resets) return undefined
     this.enterLine(start > 0, line.size)
-    if (line.right > this.end + OVERHANG * line.size) return undefined
+    if (line.right > this.end + OVERHANG * line.size && !this.overlong.has(line)) return undefined
     if (this.insetOf(line) !== this.inset || (line.wraps && !this.hasRoomOf(line))) return undefined
     const end = start + line.clusters.length
     const pieces = paragraph.slice(start, end)
@@ -666,17 +668,46 @@ function figureLength(pieces: Piece[]): number {
   return isAmount(textOf(word)) ? word.length : 0
 }
 
-/** The room beyond the longest line of a text: where a line has ended, its next word had none. */
-function freeBeyond(old: OldText, right: number): number {
-  const ends = old.lines.flatMap((line, i) => {
+/**
+ * How far each full line reaches from the edge where lines begin, and how far it would have with the first word of the
+ * next one, for which it had no room.
+ */
+function reachesOf(old: OldText, align: number): { line: OldLine; to: number; withNext: number }[] {
+  const isFromRight = old.rtl ? align !== CENTER : align === RIGHT
+  return old.lines.flatMap((line, i) => {
     const next = old.lines[i + 1]?.clusters ?? []
-    if (!line.wraps || old.rtl || isNarrowed(old, line) || !next.length) return []
+    if (!line.wraps || isNarrowed(old, line) || !next.length) return []
+    const { left, right, size } = line
+    const to = align === CENTER ? right - left : isFromRight ? -left : right
     const word = next
       .slice(0, next.findIndex(isSpace) + 1 || undefined)
       .filter(one => !isSpace(one))
-    return line.right + (usualSpace(line) ?? 0) * line.size + sum(word.map(({ w }) => w))
+    const withNext = to + (usualSpace(line) ?? 0) * size + sum(word.map(({ w }) => w))
+    return [{ line, to, withNext }]
   })
+}
+
+/** The room beyond the longest line of a text. */
+function freeBeyond(old: OldText, right: number): number {
+  const ends = reachesOf(old, LEFT).map(({ withNext }) => withNext)
   return Math.max(0, Math.min(...ends) - right - EXACT * old.lines[0]!.size)
+}
+
+/**
+ * The lines that a word reaches out of which is too long for them, such as a web address: most others have ended
+ * although their next word would have been no further out.
+ */
+function overlongLines(old: OldText, align: number): Set<OldLine> {
+  const reaches = reachesOf(old, align)
+  const ends = reaches.map(({ withNext }) => withNext).sort((a, b) => a - b)
+  const usual = ends[(ends.length - 1) >> 1]!
+  const isOverlong = ({ line: { clusters, size }, to }: (typeof reaches)[number]) => {
+    const word = clusters.slice(
+      clusters.findLastIndex((one, i) => isSpace(one) && i < clusters.length - 1) + 1
+    )
+    return to > usual + OVERHANG * size && to - sum(word.map(({ w }) => w)) < usual
+  }
+  return new Set(reaches.filter(isOverlong).map(({ line }) => line))
 }
 
 /** How much lower a first line stands whose type has grown: it would run into what stands above. */
@@ -692,21 +723,27 @@ export function edgesOf(
   oldAlign: number,
   change: BlockChange
 ): { left: number; right: number; isKnown: boolean } {
-  const left = Math.min(...old.lines.map(line => line.left))
+  const overlong = overlongLines(old, oldAlign)
+  const lines = old.lines.filter(line => !overlong.has(line))
+  const left = Math.min(...lines.map(line => line.left))
   if (change.width !== undefined) return { left, right: left + change.width, isKnown: true }
-  const widest = Math.max(...old.lines.map(line => line.right))
+  const widest = Math.max(...lines.map(line => line.right))
   const align = change.align ?? oldAlign
   if (old.measure) {
     const free = old.measure - (widest - left)
     const before = align === CENTER ? free / 2 : align === RIGHT || old.rtl ? free : 0
     return { left: left - before, right: widest + free - before, isKnown: true }
   }
-  const wrapped = old.lines.filter(line => line.wraps)
+  const wrapped = lines.filter(line => line.wraps)
   const staysJustified = oldAlign === JUSTIFY && align === JUSTIFY
   // Those beside a picture end before it.
   const full = wrapped.filter(line => !isNarrowed(old, line))
   const flush = staysJustified ? median(full.map(line => line.right)) : undefined
-  return { left, right: flush ?? widest, isKnown: wrapped.length > 0 }
+  const right = flush ?? widest
+  // What reaches over the page's edge.
+  const excess = Math.max(0, right - left - (change.room ?? Number.POSITIVE_INFINITY))
+  const before = align === CENTER ? excess / 2 : align === RIGHT || old.rtl ? excess : 0
+  return { left: left + before, right: right - excess + before, isKnown: wrapped.length > 0 }
 }
 
 function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
@@ -728,7 +765,8 @@ export function alignmentOf(old: OldText, align: number): number {
     // TeX also stretches the letters, and then hardly the spaces.
     return isStretched || spread(lines.map(stretchOf)) > EXACT ? JUSTIFY : LEFT
   }
-  const full = lines.filter(line => line.wraps)
+  const overlong = overlongLines(old, align)
+  const full = lines.filter(line => line.wraps && !overlong.has(line))
   if (align !== LEFT || measure || !full.length) return align
   const usual = median(lines.flatMap(line => (line.wraps ? [] : (usualSpace(line) ?? []))))
   const typed = typedSpace(lines)

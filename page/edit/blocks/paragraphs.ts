@@ -1,5 +1,6 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import { markerOf } from '../../../common/list-markers'
+import { median } from '../../../common/median'
 import { rightOf } from '../../../common/rects'
 import { addressIn, endsSentence, isMidSentence, isNextEntry } from '../../../common/text-lines'
 import type { Rect } from '../../../engine/types'
@@ -279,6 +280,16 @@ function flowingByLooks(lines: BlockLine[]): boolean[] {
   })
 }
 
+/** Of so many lines, one may reach out with a word that is too long for it, such as a web address. */
+const FOR_ONE_OVERLONG = 4
+
+function areFlush(ends: number[], limit: number): boolean {
+  const edge = median(ends)! + limit
+  const inside = ends.filter(end => end <= edge)
+  const most = Math.floor(ends.length / FOR_ONE_OVERLONG)
+  return spread(ends.length - inside.length > most ? ends : inside) <= limit
+}
+
 /** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */
 export function finishParagraph(
   lines: BlockLine[],
@@ -301,7 +312,7 @@ export function finishParagraph(
   // A single word can't be stretched to the edge.
   const wrapped = read.filter((line, i) => lines[i + 1]?.soft && wordsOf(line) > 1).map(rightOf)
   const start = read === lines ? ALIGN.left : ALIGN.right
-  if (align === start && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
+  if (align === start && wrapped.length >= 2 && areFlush(wrapped, tolerance(lines[0].size)))
     align = ALIGN.justify
   return { text, parts, align }
 }

@@ -928,6 +928,16 @@ test('a justified line has even gaps after an edit, wherever its program has put
   assert.ok(Math.max(...gaps) - Math.min(...gaps) < 0.05, gaps.join())
 })
 
+test('a paragraph that runs off the page wraps there once it is changed', async () => {
+  const address =
+    'archive.example/minutes/of/all/meetings/of/the/council/and/its/many/members/since/1974'
+  await draw(text(`(All notes are at ${address})' (and on paper.)'`))
+  await replace('notes', 'of the notes that somebody has taken')
+  const [{ lines: now }] = await blocks()
+  assert.ok(now.length > 2)
+  for (const line of now) assert.ok(rightOf(line) < 400, line.text)
+})
+
 test('a paragraph stays justified of which one line ends a little early, as some programs set formulas', async () => {
   const rows = [1, 1, 1.4, 1, 1].map((early, i) => {
     const words = [

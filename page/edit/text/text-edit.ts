@@ -4,7 +4,7 @@ import { hasRightToLeft, isRightToLeft } from '../../../common/bidi'
 import { friendlyFont } from '../../../common/font-names'
 import { markerOf } from '../../../common/list-markers'
 import { median } from '../../../common/median'
-import { rightOf } from '../../../common/rects'
+import { rightOf, unionRects } from '../../../common/rects'
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockChange, BlockSpacing } from '../../../engine/editing/editing-types'
@@ -127,13 +127,17 @@ function rightMargin(doc: Doc, page: number): number {
   const lines = cachedBlocks(doc, page)?.blocks.flatMap(block => block.lines) ?? []
   const left = Math.min(...lines.map(({ x }) => x))
   if (!lines.length || left > WIDEST_MARGIN * w) return PAGE_MARGIN
-  return Math.max(PAGE_MARGIN, Math.min(left, w - Math.max(...lines.map(rightOf))))
+  const shown = lines.filter(line => rightOf(line) < w)
+  return Math.max(PAGE_MARGIN, Math.min(left, w - Math.max(...shown.map(rightOf))))
 }
 
-/** How wide the lines of a block that has never wrapped may grow. */
+/** How wide the lines of a block that has never wrapped may grow. No block is wider than that, or than its lines on the page. */
 function roomFor(doc: Doc, page: number, block: ContentBlock): number {
-  const { box, size, align } = block
-  const toRight = doc.pages[page].w - box.x - rightMargin(doc, page)
+  const { box, size, align, lines } = block
+  const { w } = doc.pages[page]
+  const shown = lines.filter(line => line.x >= 0 && rightOf(line) <= w)
+  const width = shown.length === lines.length ? box.w : shown.length ? unionRects(shown).w : 0
+  const toRight = w - box.x - rightMargin(doc, page)
   const toLeft = box.x + box.w - PAGE_MARGIN
   const free =
     align === ALIGN.center
@@ -141,7 +145,7 @@ function roomFor(doc: Doc, page: number, block: ContentBlock): number {
       : growsLeft(block)
         ? toLeft
         : toRight
-  return Math.max(box.w + 0.35 * size, free)
+  return Math.max(width + 0.35 * size, free)
 }
 
 /** How far the lines of the page's running text in this size are apart. The cells of a table have a spacing of their own. */
