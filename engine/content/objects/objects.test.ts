@@ -32,6 +32,14 @@ const LISTED: [string, string, Partial<PageObject>][] = [
   ['tells the size of an image', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
 ]
 
+test('the shadow of a letter says the same as the letter', async () => {
+  await open(`${text('30.5 39.5 Td (a) Tj')} ${text('30 40 Td (a) Tj')} ${text('60 40 Td (a) Tj')}`)
+  assert.deepEqual(
+    objects().map(object => object.text),
+    ['a', 'a', 'a']
+  )
+})
+
 for (const [name, content, facts] of LISTED)
   test(`listing ${name}`, async () => {
     await open(content)

@@ -1,5 +1,6 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
+import { groupBy } from '../../../common/group-by'
 import { OBJECT } from '../../../common/page-objects'
 import { hexColor } from '../../colour/hex-color'
 import { pdfToPage } from '../../geometry'
@@ -75,7 +76,7 @@ export function objects(doc: OpenDocument, page: number, from = 0, to?: number):
         return letters.letterIn(font, code) ?? char
       })
     }
-    return objectsOf(engine, ctx, from, to).map((object, i) => {
+    const items = objectsOf(engine, ctx, from, to).map((object, i) => {
       const k = from + i
       const type = engine.m.FPDFPageObj_GetType(object)
       const marks = readMarks(engine, object)
@@ -108,7 +109,36 @@ export function objects(doc: OpenDocument, page: number, from = 0, to?: number):
       }
       return item
     })
+    giveRepeatedTexts(items)
+    return items
   })
+}
+
+/** In sizes of the text: a shadow that is drawn letter by letter, of which PDFium tells no text, is no further away. */
+const SHADOW = 0.1
+/** In points. */
+const SAME_SIZE = 0.02
+
+/** What PDFium takes for a letter that is printed twice says the same as that one. */
+function giveRepeatedTexts(items: PageObject[]): void {
+  const untold = items.filter(
+    ({ type, text, box }) => type === OBJECT.text && !text && box.w > SAME_SIZE && box.h > SAME_SIZE
+  )
+  if (!untold.length) return
+  const keyOf = ({ font, size, angle }: PageObject) => [font, size, angle].join()
+  const told = groupBy(
+    items.filter(({ text }) => text),
+    keyOf
+  )
+  for (const item of untold) {
+    const { box, size = 0 } = item
+    const isTwin = ({ box: other }: PageObject) =>
+      Math.abs(other.x - box.x) < SHADOW * size &&
+      Math.abs(other.y - box.y) < SHADOW * size &&
+      Math.abs(other.w - box.w) < SAME_SIZE &&
+      Math.abs(other.h - box.h) < SAME_SIZE
+    item.text = told.get(keyOf(item))?.find(isTwin)?.text ?? ''
+  }
 }
 
 /**
