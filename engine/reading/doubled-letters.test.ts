@@ -24,6 +24,31 @@ test('a line with a shadow, whose letters are drawn one by one, reads once', asy
   assert.equal(OPS.pageText(docs, 'doc', 0).chars.join(''), TEXT)
 })
 
+test('the shadows of narrow letters are no letters either, however far they fall', async () => {
+  const lines = ["Mrs O'Sullivan and Miller", 'will fill in all little bills']
+  for (const [shift, isInTurn] of [
+    [1, true],
+    [2, true],
+    [2, false]
+  ] as const) {
+    const bytes = await makePdf([{}], async pdf => {
+      const font = await pdf.embedFont(StandardFonts.Helvetica)
+      const draw = (line: string, i: number, shift: number) => {
+        const x = 80 + shift + font.widthOfTextAtSize(line.slice(0, i), 12)
+        const y = 400 - 20 * lines.indexOf(line) - shift
+        if (line[i] !== ' ') pdf.getPage(0).drawText(line[i]!, { x, y, size: 12, font })
+      }
+      for (const line of lines)
+        if (isInTurn)
+          for (const i of line.split('').keys()) for (const by of [shift, 0]) draw(line, i, by)
+        else for (const by of [shift, 0]) for (const i of line.split('').keys()) draw(line, i, by)
+    })
+    docs.open('doc', bytes)
+    const read = OPS.pageText(docs, 'doc', 0).chars.join('').trim().split(/\n+/)
+    for (const line of lines) assert.ok(read.includes(line), read.join('|'))
+  }
+})
+
 test('a line with a shadow that is drawn in other pieces is told of as unreadable', async () => {
   const bytes = await makePdf([{}], async pdf => {
     const font = await pdf.embedFont(StandardFonts.Helvetica)

@@ -3,7 +3,9 @@
 import { HAS_BOX } from '../../common/text-flags'
 import type { PdfEngine } from '../pdf-engine'
 import type { PageText } from '../types'
+import { distanceBetween, readCell } from './char-gaps'
 import type { RowOrder } from './row-order'
+import { lineAngle, onLevelLine } from './text-directions'
 
 /**
  * Quick to look for. No word has so many pairs in a row. Of letters in the same place PDFium itself says one, but both
@@ -68,6 +70,88 @@ export function doubledLetters(
   }
   return doubled
 }
+
+/** A letter, and the same one in front of or behind it, perhaps after a blank or a line's end that PDFium has made up. */
+const REPEATED = /(\S)(?=\s*\1)/gu
+/** In heights of a letter: its shadow is so far above or below it, and no further beside it. */
+const [LEAST_SHIFT, MOST_SHIFT] = [0.015, 0.25]
+/** In heights: what stands further behind a word is the next one, and further behind a line another cell. */
+const [WORD_GAP, CELL_GAP] = [0.12, 1]
+
+/**
+ * The shadows of letters that are drawn one by one, which stand a little above or below them, and the letters before
+ * which a blank stands without them. PDFium leaves most shadows out, but those of narrow letters are too far away for it:
+ * "Miilllleerr". `all` is the page's text.
+ */
+export function shadowLetters(
+  engine: PdfEngine,
+  textPage: number,
+  all: string
+): { spaces: RowOrder['spaces']; blanks: Set<number> } | null {
+  const { m, mem } = engine
+  // Characters beyond the first 65,536 take two places in a text.
+  if (all.length !== m.FPDFText_CountChars(textPage)) return null
+  const objectAt = (i: number) => m.FPDFText_GetTextObject(textPage, i)
+  return mem.with(16, ptr => {
+    const placeOf = (i: number, angle: number) => {
+      m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
+      const origin: [number, number] = [mem.f64(ptr), mem.f64(ptr, 1)]
+      const cell = readCell(engine, textPage, i, angle, ptr)
+      return { ...cell, base: onLevelLine(angle, [0, 0, 0, 0], origin).base }
+    }
+    const isShadow = (i: number, of: number) => {
+      if (all[i] !== all[of] || objectAt(i) === objectAt(of)) return false
+      const angle = lineAngle(engine, textPage, of)
+      const [letter, shadow] = [placeOf(of, angle), placeOf(i, angle)]
+      const height = letter.top - letter.bottom
+      const shift = Math.abs(shadow.base - letter.base) / height
+      return (
+        shift > LEAST_SHIFT &&
+        shift < MOST_SHIFT &&
+        Math.abs(shadow.left - letter.left) < MOST_SHIFT * height &&
+        Math.abs(shadow.top - shadow.bottom - height) < LEAST_SHIFT * height
+      )
+    }
+    const nextInk = (i: number) => {
+      let next = i + 1
+      while (next < all.length && all[next] <= ' ') next++
+      return next
+    }
+    const hasShadow = Array.from(all.matchAll(REPEATED)).some(({ index }) =>
+      isShadow(nextInk(index), index)
+    )
+    if (!hasShadow) return null
+    const spaces: RowOrder['spaces'] = new Map()
+    const blanks = new Set<number>()
+    /** Each letter, with what is drawn of it. */
+    const letters: number[][] = []
+    for (let i = nextInk(-1); i < all.length; i = nextInk(i)) {
+      const last = letters.at(-1)
+      if (last && isShadow(i, last[0])) last.push(i)
+      else letters.push([i])
+    }
+    for (const [at, own] of letters.entries()) {
+      const next = letters[at + 1]
+      for (let i = own[0] + 1; i <= own.at(-1)!; i++) spaces.set(i, '')
+      if (!next || own.length + next.length < 3) continue
+      const angle = lineAngle(engine, textPage, own[0])
+      const [ones, others] = [own, next].map(some => some.map(i => placeOf(i, angle)))
+      // A letter is as far from the next one as their shadows are from each other.
+      const [last, other] = ones
+        .flatMap(one => others.map(other => [one, other] as const))
+        .reduce((a, b) => (shiftOf(b) < shiftOf(a) ? b : a))
+      const gap = distanceBetween(last, other)
+      const height = last.top - last.bottom
+      if (shiftOf([last, other]) > MOST_SHIFT * height || other.left < last.left || gap > CELL_GAP)
+        continue
+      for (let i = own.at(-1)! + 1; i < next[0]; i++) spaces.set(i, '')
+      if (gap > WORD_GAP) blanks.add(next[0])
+    }
+    return { spaces, blanks }
+  })
+}
+
+const shiftOf = ([a, b]: readonly { base: number }[]) => Math.abs(a.base - b.base)
 
 type Edges = [left: number, top: number, right: number, bottom: number]
 

@@ -12,7 +12,7 @@ import { blanksOnLetters } from './blanks-on-letters'
 import { brokenLines } from './broken-lines'
 import { cascadingOrder } from './cascading-lines'
 import { cellEdges } from './cell-edges'
-import { doubledLetters } from './doubled-letters'
+import { doubledLetters, shadowLetters } from './doubled-letters'
 import { drawnLines } from './drawn-lines'
 import { withDropCaps } from './drop-caps'
 import { interleavedOrder } from './interleaved-text'
@@ -78,12 +78,14 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const restored = restoredLetters(engine, page, all)
   const { unseen, hasSharedPlace } = unseenBlanks(engine, textPage, lines.length ? all : '')
   const onLetters = blanksOnLetters(engine, textPage, all, lines)
-  const madeUp = joinedMaps(
+  const blanksMadeUp = joinedMaps(
     joinedMaps(joinedMaps(unseen, onLetters.spaces), doubledLetters(engine, textPage, all)),
     turns
       ? null
       : joinedMaps(brokenLines(engine, textPage, all), madeUpBlanks(engine, textPage, all, lines))
   )
+  const shadows = shadowLetters(engine, textPage, all)
+  const madeUp = joinedMaps(blanksMadeUp, shadows?.spaces ?? null)
   const objects = objectsOf(engine, page)
   const spans =
     hasClusters || hasSharedPlace || hasTextInForms(engine, objects)
@@ -94,7 +96,8 @@ export function readInOrder(engine: PdfEngine, page: Page, turns: number): PageR
   const blanks = new Set([
     ...onLetters.parted,
     ...missingBlanks(engine, textPage, all, lines),
-    ...(rows?.dropped ?? [])
+    ...(rows?.dropped ?? []),
+    ...(shadows?.blanks ?? [])
   ])
   const isChanged = rows || hasClusters || restored || madeUp || SOFT_OR_TYPOGRAPHIC.test(all)
   if (!isChanged && !spans.size && !edges.size && !blanks.size)
