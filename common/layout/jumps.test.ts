@@ -65,6 +65,59 @@ test('a short word close behind an amount is no unit where longer texts stand be
   assert.deepEqual(pageRows((await sourcesOf([placed]))[0]!), rows)
 })
 
+const CLOSE: [about: string, rows: string[]][] = [
+  [
+    'notes close behind amounts with their currency are cells',
+    ['63 EUR|open', '1.983 EUR|see appendix', '107.982 EUR|see appendix', '88 EUR|as agreed']
+  ],
+  [
+    'so are they where most amounts are alike',
+    ['0 EUR|open', '0 EUR|see appendix', '0 EUR|as agreed', '1.983 EUR|see appendix', '20 EUR|open']
+  ],
+  [
+    'days and places close behind amounts, or behind none, are cells',
+    ['8,93|06.11.2026', '-|Hall 1', '353.696,02|21.10.2026', '-|Yard', '4.081,37 EUR|15.09.2026']
+  ],
+  ['names close behind their numbers are cells', ['1|Rent', '2|Wages', '3|Taxes', '10|Travel']]
+]
+
+for (const [about, rows] of CLOSE)
+  for (const blank of ['', ' '])
+    test(`${about}, ${blank ? 'also behind a written space' : 'without a space'}`, async () => {
+      const placed = rows.flatMap((row, r): Placed[] => {
+        const [first, second] = row.split('|') as [string, string]
+        const y = 100 + 14 * r
+        return [
+          ['Oak shelf', 72, y],
+          [first + blank, 200, y, { right: true }],
+          [second, 202.5, y]
+        ]
+      })
+      const [source] = await sourcesOf([placed])
+      assert.deepEqual(
+        pageRows(source!),
+        rows.map(row => ['Oak shelf', ...row.split('|')])
+      )
+    })
+
+test('where all words stand alone, names close behind their numbers are cells, too', async () => {
+  const rows = ['1|Rent|867.64', '2|Wages|614.73', '3|Taxes|28.08', '4|Travel|69.47']
+  const placed = rows.flatMap((row, r): Placed[] => {
+    const [number, name, amount] = row.split('|') as [string, string, string]
+    const y = 100 + 14 * r
+    return [
+      [number, 100, y, { right: true }],
+      [name, 102, y],
+      [`${amount} `, 240, y, { right: true }]
+    ]
+  })
+  const [source] = await sourcesOf([placed])
+  assert.deepEqual(
+    pageRows(source!),
+    rows.map(row => row.split('|'))
+  )
+})
+
 test('a count and the price close behind it are two numbers', async () => {
   const rows = [
     ['6', '232,92'],

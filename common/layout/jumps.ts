@@ -1,9 +1,10 @@
 // Where the pen jumps from one cell to the next. Programs that write the spaces between words into the file write
 // none between two cells, so that a gap without one parts them, however narrow it is.
+import { CURRENCY } from '../currencies'
 import { rightOf } from '../rects'
 import { closeCells } from './close-cells'
 import { behindDots } from './contents'
-import { cellOf, isOneNumber } from './lines'
+import { cellOf, isOneNumber, textOfWords } from './lines'
 import type { TextLine } from './model'
 import type { Phrase, Word } from './source-types'
 
@@ -14,7 +15,7 @@ const WIDER = 1.1
 const NEARLY_ALL = 0.95
 
 /**
- * In ems, how far the pen jumps at least, and how far beside a figure where a space is written before the next cell.
+ * In ems, how far the pen jumps at least, and how wide a written space is, behind which it may go on to the next cell.
  * None where the file has no spaces, so that any gap may be one. `starts` and `ends`: where cells begin below each other,
  * and where figures end. Those may be closer by than the next word, as a name is behind a number that fills its cell.
  */
@@ -36,8 +37,8 @@ export type Jump =
 
 /** The share of a page's spaces that are equal where none is stretched, and by how much they may differ. */
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
-/** A gap is so much wider than the page's spaces if it isn't one. */
-const NO_SPACE = 1.8
+/** So much wider than the page's spaces is a gap that isn't one, wherever it is. */
+const NO_SPACE = 3.6
 /** In ems: jumps that differ less from the page's spaces stand for some. */
 const SAME = 0.005
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
@@ -73,35 +74,43 @@ function bordersAmong(figures: Phrase[]): Set<string> {
 
 /** What tells cells from words on a page. */
 export function narrowestJump(phrases: Phrase[]): Jump {
-  const [spaces, guessed]: [number[], number[]] = [[], []]
+  const [spaces, guessed, inText]: [number[], number[], number[]] = [[], [], []]
   let scanned = 0
   for (const { words } of phrases)
     for (let i = 1; i < words.length; i++) {
       const word = words[i]!
       const last = words[i - 1]!
       const gap = gapBetween(last, word)
-      // Within a number, a space may be narrow, and so may one behind its sign.
-      if (word.typed && !isOneNumber(last, word) && !/^[-–−+±]$/.test(last.text)) spaces.push(gap)
+      const isSigned = /^[-–−+±]$/.test(last.text)
       // Figures may be cells beside each other.
-      else if (word.spaced && !/\d$/.test(last.text) && !/^\d/.test(word.text)) {
+      const areWords = !isSigned && !/^\d/.test(word.text) && !/[\d\p{Sc}]$/u.test(last.text)
+      if (word.typed && areWords) inText.push(gap)
+      // Within a number, a space may be narrow, and so may one behind its sign.
+      if (word.typed && !isOneNumber(last, word) && !isSigned) spaces.push(gap)
+      else if (word.spaced && areWords) {
         guessed.push(gap)
         if (word.look.invisible) scanned++
       }
     }
-  if (guessed.length >= spaces.length)
+  // Where all words stand alone, those before cells show whether the file has its spaces.
+  const areAlone = !guessed.length && !spaces.length && phrases.some(({ words }) => words[0].typed)
+  if (guessed.length >= spaces.length && !areAlone)
     return 2 * scanned > guessed.length ? scannedJump(guessed, phrases) : undefined
   spaces.sort((a, b) => a - b)
-  const usual = spaces[Math.floor(spaces.length / 4)]!
-  const even = spaces.filter(space => Math.abs(space - usual) < EQUAL * usual).length
-  const typed = even > MOST_ARE * spaces.length ? NO_SPACE * usual : Number.POSITIVE_INFINITY
+  const widest = spaces[Math.floor(NEARLY_ALL * spaces.length)] ?? Number.POSITIVE_INFINITY
+  // Beside a figure, a written space may also end its cell.
+  const plain = inText.length ? inText.sort((a, b) => a - b) : spaces
+  const usual = plain[Math.floor(plain.length / 4)] ?? 0
+  const even = plain.filter(space => Math.abs(space - usual) < EQUAL * usual).length
+  const typed = even > MOST_ARE * plain.length ? usual : Number.POSITIVE_INFINITY
   /** Where words begin behind others. "Vis 2" and "Vis 3" are no columns, though their numbers stand below each other. */
   const bare = new Map<string, number>()
   for (const { words } of phrases)
     for (const [i, word] of words.entries()) {
       const last = words[i - 1]
       const isBare = last && word.spaced && !word.look.invisible && !isUnit(word)
-      if (isBare && gapBetween(last, word) > (word.typed ? typed : TOUCH))
-        bare.set(`${last.text} ${Math.round(word.x)}`, word.x)
+      if (isBare && gapBetween(last, word) > TOUCH + (word.typed ? typed : 0))
+        bare.set(`${textOfWords(words.slice(0, i))} ${Math.round(word.x)}`, word.x)
     }
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {
@@ -109,7 +118,7 @@ export function narrowestJump(phrases: Phrase[]): Jump {
     starts: sharedPlaces([...bare.values(), ...phrases.map(({ x }) => x)]),
     ends: sharedPlaces(figures.map(rightOf)),
     borders: bordersAmong(figures),
-    least: Math.max(TOUCH, WIDER * spaces[Math.floor(NEARLY_ALL * spaces.length)]!),
+    least: Math.max(TOUCH, WIDER * widest),
     typed
   }
 }
@@ -125,10 +134,12 @@ function scannedJump(gaps: number[], phrases: Phrase[]): Jump {
   return { least, ...closeCells(phrases, middle!, TOUCH) }
 }
 
+/** What an amount may end with, and the stroke that stands for none. */
+const AMOUNT_END = new RegExp(`^(?:${CURRENCY}|%|[-−–—])$`, 'u')
 const UNIT = /^(\p{Sc}|%|\p{L}{1,3})$/u
 
 const isUnit = ({ text }: Word) => /^\p{Ll}{1,2}$/u.test(text)
-const isFigure = ({ text }: Word) => /^\W*\d[\d.,:’']*\W*$/.test(text)
+const isFigure = ({ text }: Word) => /^\W*\d[\d\s.,:’']*\W*$/.test(text)
 
 /** In ems: the ink of a full stop or a comma has more room round it than letters have, and so has that of a 1. */
 const roomBetween = (last: Word, { text }: Word) =>
@@ -139,12 +150,15 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   if (jump.firsts?.has(word)) return true
   if (word.isStretched || jump.others?.has(word)) return false
   const gap = gapBetween(last, word)
+  // A written space takes its own room.
+  if (word.typed && gap < typed + TOUCH) return false
   const endsCell = (figure: Word) => isFigure(figure) && ends?.has(Math.round(rightOf(figure)))
   const isAtEdge = starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last)
   // Some writers put two spaces behind a sentence, and before the number in "Day 14".
   if (word.typed) {
-    const isAtFigure = !/[.:;!?]$/.test(last.text) && (isFigure(word) || isFigure(last))
-    return gap > (isAtFigure && isAtEdge ? typed : 2 * typed)
+    const endsAmount = isFigure(last) || AMOUNT_END.test(last.text)
+    const isAtFigure = !/[.:;!?]$/.test(last.text) && (isFigure(word) || endsAmount)
+    return (isAtFigure && isAtEdge) || gap > NO_SPACE * typed
   }
   if (blank && Math.abs(gap - blank) < SAME) return false
   const room = word.look.invisible ? roomBetween(last, word) : 0
