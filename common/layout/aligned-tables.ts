@@ -246,10 +246,12 @@ function hasGap({ cells, size, text }: TextLine): boolean {
   return widest > NARROWEST_GAP * size && isAlone
 }
 
-/** Whether a row is a heading within a table, or a name without figures: it stands in the first column, and figures follow. */
+/** Whether a row is a heading within a table, or a name without figures: it stands in the column of names, and figures follow. */
 function isHeading(row: TextLine[], columns: Stretch[], next: TextLine[] = []): boolean {
+  const isNumbered = next.some(({ cells }) => inLine(columns[0]!, cells).some(isAmount))
+  const names = columns.slice(0, isNumbered ? 2 : 1)
   const isFirst = (line: TextLine) =>
-    overlap(columns[0]!, line) > 0 &&
+    inLine(line, names).length > 0 &&
     overlap(columns.at(-1)!, line) <= 0 &&
     !/[.!?]$/.test(line.text)
   return row.every(isFirst) && next.some(hasFigure)

@@ -33,6 +33,8 @@ const CLOSEST = 0.8
 const ALIKE = 0.05
 /** In ems: cells that are off by so much, or rows that are, are set otherwise for certain. */
 const OTHERWISE = 0.2
+/** In ems, from baseline to baseline: the lines of a heading are no further apart. */
+const WIDEST_PITCH = 1.22
 /** In points: the middle of a title between the rows is no further from theirs. */
 const CENTRED = 2
 /** So many different distances of rows are tried. */
@@ -82,6 +84,18 @@ function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]) {
   )
   const isTitle = ({ x, w }: TextLine, [piece, other]: Piece[]) =>
     !other && !inRows.has(piece!.column) && Math.abs(x + w / 2 - all.x - all.w / 2) < CENTRED
+  const isBold = ({ cells }: Piece) => cells[0]!.words[0]!.look.b
+  /** Whether a line is the bold title of the next rows, whose numbers stand before their names. */
+  const isSection = (i: number) => {
+    const [piece, other] = pieces[i]!
+    if (!i || other || !isBold(piece!)) return false
+    const [number, name] = pieces.slice(i + 1).find(({ length }) => length > 1) ?? []
+    const areNumbered = number?.isFigure && !number.column && name!.column === piece!.column
+    // The names of the columns may have two lines.
+    const isHead = !pieces[i - 1]!.some(({ isFigure }) => isFigure)
+    const isNext = isHead && lines[i]!.base - lines[i - 1]!.base < WIDEST_PITCH * size
+    return !!areNumbered && !isBold(name!) && !isNext
+  }
   const isAcross = (cell: Stretch) =>
     columns.filter(column => overlap(column, cell) > size / 2).length > 1
   return {
@@ -89,7 +103,9 @@ function tableOf(lines: TextLine[], columns: Stretch[], levels: number[]) {
     pieces,
     isBelowRule,
     /** It has something in the column that names the rows, or is a title between them. */
-    hasName: lines.map((line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!)),
+    hasName: lines.map(
+      (line, i) => overlap(names, line) > 0 || isTitle(line, pieces[i]!) || isSection(i)
+    ),
     /** It has text that runs across several columns. */
     isAcross: lines.map(({ cells }) => cells.some(isAcross)),
     hasFigures: pieces.some(line => line.some(({ isFigure }) => isFigure))

@@ -91,6 +91,16 @@ const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
     LEDGER
   ],
   [
+    'the name of a column may have two lines, also above names that have numbers',
+    [
+      ...lined([72, 100, 250], ['No.|Product|Price', '|Name']).map(
+        ([text, x, y]): Placed => [text, x, y, { font: 'HelveticaBold' }]
+      ),
+      ...lined([72, 100, 250], ['', '', '1|Oak shelf|12.50', '2|Desk lamp|9.75', '3|Chair|88.10'])
+    ],
+    ['No.|Product Name|Price', '1|Oak shelf|12.50', '2|Desk lamp|9.75', '3|Chair|88.10']
+  ],
+  [
     'the names of narrow columns are no texts beside each other',
     [
       ['Compound', 93, 148],
@@ -1279,6 +1289,34 @@ test('the names of totals stay beside them where only the figures are framed', a
     return [text, x, 104 + ((y - 100) / 12) * 20]
   }
 })
+
+for (const ruled of [false, true])
+  test(`titles above names that have numbers are rows, ${ruled ? 'also between rules' : 'without any rules'}`, async () => {
+    const rows = [
+      'No.|Item|Actual|Budget',
+      '|Income',
+      '1|Rent|867.64|86.96',
+      '2|Insurance|614.73|5.53',
+      '|Expenses',
+      '3|Taxes|28.08|9.81',
+      '4|Stationery|69.47|8.01'
+    ]
+    const placed = rows.flatMap((row, r): Placed[] => {
+      const font = r && !row.startsWith('|') ? 'Helvetica' : 'HelveticaBold'
+      return row
+        .split('|')
+        .flatMap((text, c): Placed[] =>
+          text ? [[text, [90, 120, 300, 380][c]!, 100 + 16 * r, { font, right: c > 1 }]] : []
+        )
+    })
+    const [source] = await sourcesOf([placed], page => {
+      if (ruled) for (const r of rows.keys()) drawRule(page, 88, 104 + 16 * r, 382, 104 + 16 * r)
+    })
+    assert.deepEqual(
+      pageRows(source!).map(row => row.join('|')),
+      rows
+    )
+  })
 
 /** What stands on a page, with a "---" where another table begins. */
 const PARTED: [what: string, rows: string[]][] = [
