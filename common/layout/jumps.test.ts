@@ -100,6 +100,24 @@ for (const [about, rows] of CLOSE)
       )
     })
 
+test('cells that stand below each other may be off by a little', async () => {
+  const rows = ['12,40|open', '1.983,00|see appendix', '88,15|agreed', '7,90|open']
+  const placed = rows.flatMap((row, r): Placed[] => {
+    const [amount, note] = row.split('|') as [string, string]
+    const y = 100 + 14 * r
+    return [
+      ['Oak shelf', 72, y],
+      [amount, 200, y, { right: true }],
+      [note, r ? 202.45 : 202.55, y]
+    ]
+  })
+  const [source] = await sourcesOf([placed])
+  assert.deepEqual(
+    pageRows(source!),
+    rows.map(row => ['Oak shelf', ...row.split('|')])
+  )
+})
+
 test('where all words stand alone, names close behind their numbers are cells, too', async () => {
   const rows = ['1|Rent|867.64', '2|Wages|614.73', '3|Taxes|28.08', '4|Travel|69.47']
   const placed = rows.flatMap((row, r): Placed[] => {

@@ -50,6 +50,8 @@ const gapBetween = (last: Word, word: Word) => {
   return gap / Math.max(last.look.size, word.look.size)
 }
 
+/** In points: some programs round the places of what stands below each other. */
+const ROUNDED = 0.25
 /** So many lines have a cell at one place. */
 const LEAST_LINES = 3
 
@@ -153,7 +155,8 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   // A written space takes its own room.
   if (word.typed && gap < typed + TOUCH) return false
   const endsCell = (figure: Word) => isFigure(figure) && ends?.has(Math.round(rightOf(figure)))
-  const isAtEdge = starts?.has(Math.round(word.x)) || endsCell(word) || endsCell(last)
+  const isAtStart = [-ROUNDED, ROUNDED].some(off => starts?.has(Math.round(word.x + off)))
+  const isAtEdge = isAtStart || endsCell(word) || endsCell(last)
   // Some writers put two spaces behind a sentence, and before the number in "Day 14".
   if (word.typed) {
     const endsAmount = isFigure(last) || AMOUNT_END.test(last.text)
@@ -165,7 +168,7 @@ function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
   // "123 m", "70 × 11" and "01 99 00 28" may stand below others that begin there, but no "m" below longer words.
   const isOne =
     [last, word].some(({ text }) => text === '×') ||
-    (isUnit(word) && !starts?.has(Math.round(word.x))) ||
+    (isUnit(word) && !isAtStart) ||
     (isOneNumber(last, word) && !bordersOf([last, word]).some(place => borders?.has(place))) ||
     [last, word].every(({ text }) => /^\d{1,3}$/.test(text))
   return word.spaced && gap > (isAtEdge && !isOne ? TOUCH : least + room)
