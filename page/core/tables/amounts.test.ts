@@ -375,6 +375,14 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      Sport | 3+`
   ],
   [
+    'grades above their average',
+    'de',
+    `Name | Mathe | Schnitt
+     Kim | 2- | 2,1=2.1
+     Lee | 1 | 1,7=1.7
+     Schnitt | 1,8 | 1,9=1.9`
+  ],
+  [
     'numbers that name something',
     'de',
     `Kundennummer | PLZ | Telefon | Umsatz

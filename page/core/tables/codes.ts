@@ -1,7 +1,7 @@
 // Columns whose figures only tell one thing from another, or a time: sections, versions, days, postcodes, grades.
 import { MAY_BE_TIME } from './decimal-signs'
 import { isIdentifier, isNameOfNumbers, looksLikeIdentifier } from './identifiers'
-import type { DecimalSign, PrintedAmount } from './printed-amounts'
+import { type DecimalSign, type PrintedAmount, plain } from './printed-amounts'
 import type { Cell, Figure } from './table-columns'
 
 /** A heading of what is counted in two parts: 1.10 follows 1.9. */
@@ -21,6 +21,8 @@ const HOURS =
   /(?<!\p{L})(?:hours|hrs|stunden|std|arbeitszeit|heures|ore|horas|uren|godziny|timer|timmar|hodiny)(?!\p{L})/iu
 const MINUTES = /^\d\d?[.,](?:00|15|30|45)$/
 const HIGHEST_GRADE = 15
+/** A single digit with its minus behind it is no loss. */
+const MARK = /^\d-$/
 
 const isWhole = ({ amount: { decimals, isGrouped } }: Figure) => !decimals && !isGrouped
 
@@ -66,6 +68,8 @@ function areTimes(figures: Figure[], head: string, sign?: DecimalSign): boolean 
 function areMarked(figures: Figure[]): boolean {
   const odd = figures.filter(({ amount }) => amount.hasOddMinus)
   if (!odd.length) return false
+  // Not even above an average with decimals, or a total.
+  if (odd.every(({ text }) => MARK.test(plain(text)))) return true
   // A column may have a single one, as it may have a loss: only an error is below 1.
   const isError = (amount: PrintedAmount | null) => !!amount?.hasOddMinus && !Number(amount.whole)
   const areErrors = odd.length > 1 || odd[0]!.row.amounts.filter(isError).length > 1
