@@ -6,19 +6,30 @@ import { withWords } from './jumps'
 import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
 import type { TextCell, TextLine } from './model'
 import type { PageSource, Phrase, Word } from './source-types'
-import { columnAt, findColumns, inLine, isAmount, overlap, type Stretch } from './table-columns'
+import {
+  type Column,
+  columnAt,
+  findColumns,
+  inLine,
+  isAmount,
+  overlap,
+  type Stretch
+} from './table-columns'
 
 const STROKE = /^[-−–]$/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 
 /** In ems: how far a sign is from its amount where both are printed as one. */
 const SPACE = 0.25
-/** In ems: wider is no space between a figure and its currency, and none between two words. */
-const [WIDEST_SPACE, APART] = [0.4, 0.6]
-/** In ems: the widest blank of fixed-pitch type. By the second factor, such a space may be wider than the page's usual one. */
-const [WIDEST_BLANK, WIDER] = [0.9, 1.1]
+/** In ems: wider is no space between a figure and its currency, also in fixed-pitch type, and none between two words. */
+const [WIDEST_SPACE, WIDEST_BLANK, APART] = [0.4, 0.9, 0.6]
 /** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
 const [WRAPPED, EDGE] = [1.4, 1]
+
+/** A line, and its cells as far as gaps and figures tell them, without the signs that stand apart. */
+interface Row extends Pick<TextLine, 'cells'> {
+  words: Word[]
+}
 
 interface Sign {
   /** Its line. */
@@ -28,8 +39,6 @@ interface Sign {
   amount: Word
   /** The place of the whole amount, which may have several words: "60 603,11". */
   figure: Stretch
-  /** In ems: how far a currency stands behind its figure at most. */
-  space: number
 }
 
 const isStroke = ({ text }: { text: string }) => STROKE.test(text)
@@ -38,30 +47,14 @@ const maySign = (word: Word) => isStroke(word) || isCurrency(word)
 const isApart = (word: Word, next: Word, gap = APART) =>
   next.x - rightOf(word) > gap * next.look.size
 
+const isRightBehind = (currency: Word, word: Word) =>
+  !isApart(word, currency, currency.look.generic === 'mono' ? WIDEST_BLANK : WIDEST_SPACE)
+
 /** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
-function isBehind(words: Word[], space: number): boolean {
+function isBehind(words: Word[]): boolean {
   const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1])))
   const before = words[at - 1]
-  return !!before && isAmount(before) && !isApart(before, words[at], space)
-}
-
-/** In ems: how far a currency stands behind its figure at most. */
-function widestSpace(phrases: Phrase[], lines: Word[][]): number {
-  const areWords = ([last, next]: Word[]) =>
-    next.spaced && !/\d$/.test(last.text) && !/^\d/.test(next.text)
-  // At the end of a line, a currency has no other figure.
-  const isPrice = ([last, next]: Word[]) => !!next && isCurrency(next) && isAmount(last)
-  const pairs = [
-    ...phrases
-      .flatMap(({ words }) => words.slice(1).map((next, i) => [words[i], next]))
-      .filter(areWords),
-    ...lines.map(words => words.slice(-2)).filter(isPrice)
-  ]
-  const spaces = pairs
-    .map(([last, next]) => (next.x - rightOf(last)) / next.look.size)
-    .filter(space => space < WIDEST_BLANK)
-  const usual = spaces.sort((a, b) => a - b)[Math.floor(spaces.length / 4)] ?? 0
-  return Math.max(WIDEST_SPACE, WIDER * usual)
+  return !!before && isAmount(before) && isRightBehind(words[at], before)
 }
 
 /** The phrases of a page, each sign with its amount. */
@@ -70,30 +63,31 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
     wordsAcross({ phrases: all })
   )
-  const space = widestSpace(phrases, lines)
   const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
-      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words, space))) return []
+      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
       const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
       const isOther = word.tag?.cell !== amount.tag?.cell || isParted(word, amount, rules)
       if (!isNext || isOther) return []
       let end = i + 1
-      while (words[end + 1] && goesOn(words[end], words[end + 1], space)) end++
+      while (words[end + 1] && goesOn(words[end], words[end + 1])) end++
       const figure = { x: amount.x, w: rightOf(words[end]) - amount.x }
-      return [{ at, word, amount, figure, space, before: words[i - 1] }]
+      return [{ at, word, amount, figure, before: words[i - 1] }]
     })
   )
+  if (!signs.length) return phrases
+  const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
   let known: boolean | undefined
-  const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, lines)))
+  const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
+  const tables: Tables = new Map()
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
-    const isFree = !before || isApart(before, word) || isCurrency(before)
-    if (isStroke(word) && (!(isFree || isBetween) || isInOwnColumn(sign, lines, haveEdges)))
-      return false
-    if (isStroke(word) && !isApart(word, amount)) return isFree && !isNone(sign, lines)
-    return (isBetween || isApart(word, amount)) && isAtEdge(sign, lines)
+    if (!isStroke(word)) return (isBetween || isApart(word, amount)) && isAtEdge(sign, rows)
+    const isFree = !before || isApart(before, word) || maySign(before)
+    const mayBeApart = isFree || (isBetween && isApart(word, amount))
+    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges)
   }
   const far = signs.filter(isFar)
   if (!far.length) return phrases
@@ -119,27 +113,45 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   })
 }
 
-const endsFigure = (one: Word, words: Word[], space: number) =>
-  isAmount(one) || (isCurrency(one) && isBehind(words, space))
+const endsFigure = (one: Word, words: Word[]) =>
+  isAmount(one) || (isCurrency(one) && isBehind(words))
 
 /** Whether an amount has more digits behind a space, or its currency. */
-const goesOn = (word: Word, next: Word, space: number) =>
-  isOneNumber(word, next) || (isCurrency(next) && !isApart(word, next, space))
+const goesOn = (word: Word, next: Word) =>
+  isOneNumber(word, next) || (isCurrency(next) && isRightBehind(next, word))
+
+function cellsOf(words: Word[]): TextCell[] {
+  const cells: TextCell[] = []
+  for (const [i, word] of words.entries()) {
+    const cell = cells.at(-1)
+    const last = cell?.words.at(-1)
+    // What stands close behind a figure is the next cell.
+    const isNext = last && last === words[i - 1] && !isApart(last, word)
+    if (isNext && (!isAmount(cell!.words[0]) || goesOn(last, word))) {
+      cell!.words.push(word)
+      cell!.text += ` ${word.text}`
+      cell!.w = rightOf(word) - cell!.x
+    } else if (!maySign(word)) cells.push({ ...word, words: [word] })
+  }
+  return cells
+}
 
 const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
-/** The lines between the headings above and below an amount. */
-const rowsAround = (sign: Sign, lines: Word[][]) => tableAround(sign, lines).rows
-
-function tableAround({ at, figure }: Sign, lines: Word[][]) {
+/** The lines between the headings above and below an amount, and those that name its columns. */
+function tableAround({ at, word, figure }: Sign, lines: Row[]) {
   const isYear = ({ text }: Word) => /(?:^|\D)(?:19|20)\d\d$/.test(text)
-  const isHead = (words: Word[]) => {
-    const above = inLine(figure, words)
-    return above.some(isName) || (above.some(isYear) && !words.some(isAmount))
-  }
+  const cell = { x: word.x, w: rightOf(figure) - word.x }
+  // A heading at the left of its cell may stand above the sign alone.
+  const isHead = ({ words }: Row) =>
+    inLine(figure, words).some(isName) ||
+    (!words.some(isAmount) && inLine(cell, words).some(one => isName(one) || isYear(one)))
   const below = lines.slice(at).findIndex(isHead)
   const above = lines.slice(0, at).findLastIndex(isHead)
-  return { above, rows: lines.slice(above + 1, below < 0 ? undefined : at + below) }
+  const end = below < 0 ? lines.length : at + below
+  // A line of text below the table has no columns.
+  const rows = lines.slice(above + 1, end).filter(({ cells }) => cells.length > 1)
+  return { above, end, rows }
 }
 
 /** Whether a rule stands between two words. */
@@ -152,85 +164,77 @@ const isParted = (word: Word, next: Word, rules: Rect[]) =>
       bottomOf(rule) > word.base - word.look.size / 2
   )
 
-/** The names of the columns, which may have several lines, below a title that reaches over some of them. */
-function headsAt(above: number, lines: Word[][]): Stretch[] {
+/** The lines that name the columns, below a title that reaches over some of them. */
+function headsAt(above: number, lines: Row[]): Row[] {
   const heads = lines.slice(0, above + 1)
-  const isFar = ([word]: Word[], i: number) =>
-    i < above && lines[i + 1][0].base - word.base > WRAPPED * word.look.size
-  return findColumns(heads.slice(heads.findLastIndex(isFar) + 1).map(inPieces))
-}
-
-/** The words with those in one cell that no wide gap parts. */
-function inPieces(words: Word[]): Pick<TextLine, 'cells'> {
-  const cells: TextCell[] = []
-  for (const [i, word] of words.entries()) {
-    const last = cells.at(-1)
-    if (!last || isApart(words[i - 1], word)) cells.push({ ...word, words: [word] })
-    else {
-      last.text += ` ${word.text}`
-      last.w = rightOf(word) - last.x
-    }
-  }
-  return { cells }
+  const isFar = ({ words: [word] }: Row, i: number) =>
+    i < above && lines[i + 1].words[0].base - word.base > WRAPPED * word.look.size
+  return heads.slice(heads.findLastIndex(isFar) + 1)
 }
 
 /** Whether a stroke is at the left edge of an amount's cell: in another row, a figure ends right before its place. */
-function isEdge(sign: Sign, lines: Word[][]): boolean {
+function isEdge(sign: Sign, lines: Row[]): boolean {
   const { word, amount, figure } = sign
   const isBefore = (one: Word) =>
     isAmount(one) && rightOf(one) <= word.x && word.x - rightOf(one) < EDGE * word.look.size
-  const hasEdge = (words: Word[]) =>
+  const hasEdge = ({ words }: Row) =>
     words.some(isBefore) && !inLine(word, words).length && inLine(figure, words).some(isAmount)
-  return isStroke(word) && isApart(word, amount) && rowsAround(sign, lines).some(hasEdge)
+  return isStroke(word) && isApart(word, amount) && tableAround(sign, lines).rows.some(hasEdge)
 }
+
+/** By the lines of their headings and of what stands below them. */
+type Tables = Map<string, { names: Row[]; columns: Column[] }>
 
 /**
- * Whether a stroke may stand for none in the column right before that of the amount: nothing else is there in its row,
- * and nothing ever, or at its place. Without the columns' names, only the page's other strokes can show that it doesn't.
+ * Whether a stroke may stand for none in the column before that of the amount: other rows have a figure there, or it has
+ * a name of its own. Without names, only the page's other strokes can show that it doesn't.
  */
-function isInOwnColumn(sign: Sign, lines: Word[][], haveEdges: () => boolean): boolean {
-  const { at, word, before, amount, figure } = sign
-  const { above, rows } = tableAround(sign, lines)
-  const heads = above < 0 ? [] : headsAt(above, lines)
-  const column = columnAt(heads, figure) - 1
-  const head = heads[column + 1]
-  if (!head || (before && overlap(head, before) > 0)) return isApart(word, amount) && !haveEdges()
-  if (column < 0) return false
-  // The end of a long name may be nearer to the next column's heading than to its own.
-  const cellsIn = (words: Word[]) =>
-    inPieces(words).cells.filter(cell => !isStroke(cell) && columnAt(heads, cell) === column)
-  if (cellsIn(lines[at]).length) return false
-  const cells = rows.flatMap(cellsIn)
-  return !cells.length || [heads[column], ...cells].some(cell => word.x < rightOf(cell))
+function isInOwnColumn(
+  sign: Sign,
+  lines: Row[],
+  tables: Tables,
+  haveEdges: () => boolean
+): boolean {
+  const { word, amount, figure } = sign
+  const { above, end, rows } = tableAround(sign, lines)
+  const key = `${above} ${end}`
+  let table = tables.get(key)
+  if (!table) {
+    const names = above < 0 ? [] : headsAt(above, lines)
+    table = { names, columns: findColumns([...names, ...rows]) }
+    tables.set(key, table)
+  }
+  const { names, columns } = table
+  const column = columnAt(columns, figure)
+  const before = columns[column - 1]
+  if (before && word.x < rightOf(before)) return true
+  if (!names.length) return isApart(word, amount) && !haveEdges()
+  const isBare = before && ![...before.lines].some(line => rows.includes(line as Row))
+  return isBare && overlap(columns[column], word) <= 0
 }
 
-/** Whether a stroke stands for none: other rows have a figure there, and another one beside it. */
-const isNone = (sign: Sign, lines: Word[][]) =>
-  rowsAround(sign, lines).some(
-    words =>
-      inLine(sign.figure, words).some(isAmount) &&
-      inLine(sign.word, words).some(
-        one => endsFigure(one, words, sign.space) && overlap(one, sign.figure) <= 0
-      )
-  )
-
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */
-function isAtEdge(sign: Sign, lines: Word[][]): boolean {
+function isAtEdge(sign: Sign, lines: Row[]): boolean {
   const { word, figure } = sign
-  const rows = rowsAround(sign, lines).filter(words => inLine(figure, words).length)
+  const rows = tableAround(sign, lines).rows.filter(({ words }) => inLine(figure, words).length)
   // A longer amount reaches as far.
-  const edges = rows.map(words => inLine(word, words).filter(one => overlap(one, figure) <= 0))
+  const edges = rows.map(({ words }) =>
+    inLine(word, words).filter(one => overlap(one, figure) <= 0)
+  )
   const currencies = new Set(edges.flat().map(({ text }) => text.replace(/^[-−–(]+/, '')))
   currencies.delete('')
-  const isFigure = (words: Word[], i: number) =>
-    edges[i].some(one => !maySign(one) || endsFigure(one, words, sign.space))
+  const isFigure = ({ words }: Row, i: number) =>
+    edges[i].some(one => !maySign(one) || endsFigure(one, words))
   return currencies.size < 2 && !rows.some(isFigure)
 }
 
 function asOne(signs: Word[], amount: Word): Word[] {
   const words: Word[] = [{ ...amount, typed: true }]
   for (const sign of signs.toReversed()) {
-    const x = words[0].x - SPACE * amount.look.size - sign.w
+    const [next] = words
+    // The page's own spaces tell how far its cells are from each other.
+    const isFar = isApart(sign, next, WIDEST_SPACE)
+    const x = isFar ? next.x - SPACE * amount.look.size - sign.w : sign.x
     words.unshift({ ...sign, x, tag: amount.tag })
   }
   return words

@@ -321,6 +321,14 @@ Total   1,054 EUR`),
     ending([260, 340], [...FEES, 'Rent|2.50|840.00']),
     [...FEES, 'Rent|2.50|840.00']
   ],
+  [
+    'nor is one right before a period, if a total stands below it',
+    [
+      ...lined([72, 229, 354], ['|Budget|Norm']),
+      ...ending([344, 382], ['|', 'Oak|–|1/2019', 'Elm|–|4/2020', 'Ash|–|3/2023', 'Total|0.00|'])
+    ],
+    ['|Budget|Norm', 'Oak|–|1/2019', 'Elm|–|4/2020', 'Ash|–|3/2023', 'Total|0.00']
+  ],
   ['nor is one where nothing tells the columns', ending([260, 340], FEES.slice(1)), FEES.slice(1)],
   [
     'a stroke for none, over amounts with their currency behind them, is no minus of the next figure',
@@ -342,6 +350,31 @@ Total   1,054 EUR`),
       ['-', 165, 142]
     ],
     ['|Budget|Rest', 'Oak|120.00|50.00', 'Elm|80.00|-', 'Ash|- 30.00|10.00']
+  ],
+  [
+    'so does one below a heading at the left of its cell that no amount reaches, beside a stroke for none',
+    [
+      ...lined([72, 200, 300], ['|Plan|Budget']),
+      ...ending(
+        [290, 390],
+        ['|', 'Oak|64.30|513.85', 'Elm|-|36.31', 'Ash|1,250.40|4.08', 'Yew|7.20|-']
+      ),
+      ...[
+        [202, 114],
+        [302, 114],
+        [295, 128]
+      ].map(([x, y]): Placed => ['-', x!, y!]),
+      // Below the table, between its columns.
+      ['Page 1', 215, 250]
+    ],
+    [
+      '|Plan|Budget',
+      'Oak|- 64.30|- 513.85',
+      'Elm|-|- 36.31',
+      'Ash|1,250.40|4.08',
+      'Yew|7.20|-',
+      'Page 1'
+    ]
   ],
   [
     'so does each one on a page whose columns have no names, if figures end right before it in other rows',
@@ -392,6 +425,35 @@ Total   1,054 EUR`),
       'Oak|15.50|£ 62.00|£ 961.00',
       'Elm|9.25|£ 71.50|£ 661.38',
       'Ash|3.00|£ 8.00|£ 24.00'
+    ]
+  ],
+  [
+    'nor is a currency a part of the day before it, however far all of them are from it',
+    [
+      ...ending([170, 260], ['|Day|Sum']),
+      ...['Oak|20.11.|18', 'Elm|03.02.|41', 'Ash|09.10.|25'].flatMap((row, r) => {
+        const [name, day, sum] = ending([170, 260], [row]).map(
+          ([text, x, , style]): Placed => [text, x, 114 + 14 * r, style]
+        )
+        return [name!, day!, ['CHF', 176.9, 114 + 14 * r] as Placed, sum!]
+      })
+    ],
+    ['|Day|Sum', 'Oak|20.11.|CHF 18', 'Elm|03.02.|CHF 41', 'Ash|09.10.|CHF 25']
+  ],
+  [
+    'the currencies beside their amounts leave what stands close behind other figures in its own cell',
+    [
+      ...ending(
+        [230, 320],
+        ['|Norm|Sum', 'Oak|0.786|£ 12.00', 'Elm|3.032|£ 8.50', 'Ash|2.204|£ 0.75']
+      ),
+      ...stacked(['Code', '200.10.8', '4712-11', 'A-103'], 232.5, 100, { pitch: 14 })
+    ],
+    [
+      '|Norm|Code|Sum',
+      'Oak|0.786|200.10.8|£ 12.00',
+      'Elm|3.032|4712-11|£ 8.50',
+      'Ash|2.204|A-103|£ 0.75'
     ]
   ],
   [
