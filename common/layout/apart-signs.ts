@@ -50,6 +50,11 @@ const isApart = (word: Word, next: Word, gap = APART) =>
 const isRightBehind = (currency: Word, word: Word) =>
   !isApart(word, currency, currency.look.generic === 'mono' ? WIDEST_BLANK : WIDEST_SPACE)
 
+/** Whether a word may be a sign of the next one. */
+const mayLead = (word: Word, next?: Word) =>
+  !!next &&
+  (isStroke(word) ? /^\d/.test(next.text) : isCurrency(word) && (isStroke(next) || isAmount(next)))
+
 /** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
 function isBehind(words: Word[]): boolean {
   const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1])))
@@ -66,10 +71,8 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
       const amount = words[i + 1]
-      if (!amount || !maySign(word) || (isCurrency(word) && isBehind(words))) return []
-      const isNext = isStroke(word) ? /^\d/.test(amount.text) : isStroke(amount) || isAmount(amount)
-      const isOther = word.tag?.cell !== amount.tag?.cell || isParted(word, amount, rules)
-      if (!isNext || isOther) return []
+      if (!mayLead(word, amount) || (isCurrency(word) && isBehind(words))) return []
+      if (word.tag?.cell !== amount.tag?.cell || isParted(word, amount, rules)) return []
       let end = i + 1
       while (words[end + 1] && goesOn(words[end], words[end + 1])) end++
       const figure = { x: amount.x, w: rightOf(words[end]) - amount.x }
@@ -80,19 +83,30 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
   let known: boolean | undefined
   const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
+  // Where a sheet's program fills the cells of its amounts, other strokes stand for none.
+  const haveFills = signs.some(({ word, amount }) => amount.isFilled && isApart(word, amount))
   const tables: Tables = new Map()
+  const doubtful = new Set<Word>()
   const isFar = (sign: Sign) => {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
-    if (!isStroke(word)) return (isBetween || isApart(word, amount)) && isAtEdge(sign, rows)
-    const isFree = !before || isApart(before, word) || maySign(before)
-    const mayBeApart = isFree || (isBetween && isApart(word, amount))
-    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges)
+    const isWide = isApart(word, amount)
+    if (amount.isFilled && (isWide || isStroke(word))) return true
+    if (haveFills && isWide && isStroke(word)) return false
+    if (!isStroke(word)) return (isBetween || isWide) && isAtEdge(sign, rows)
+    // A long name may end right before the next cell.
+    const room = isWide ? WIDEST_SPACE : APART
+    const isFree = !before || isApart(before, word, room) || maySign(before)
+    const mayBeApart = isFree || (isBetween && isWide)
+    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges, doubtful)
   }
   const far = signs.filter(isFar)
   if (!far.length) return phrases
   const taken = new Set(far.map(({ word }) => word))
-  const signsOf = new Map(far.map(({ word, amount }) => [amount, [word]]))
+  // Three blanks make a text of the whole cell, which no reader of amounts takes for a loss, nor for a gain.
+  const asPrinted = (word: Word) =>
+    doubtful.has(word) ? { ...word, text: `${word.text}  ` } : word
+  const signsOf = new Map(far.map(({ word, amount }) => [amount, [asPrinted(word)]]))
   // In "$   - 250", both belong to the figure.
   for (const { word, amount } of signs)
     if (taken.has(amount)) {
@@ -125,13 +139,15 @@ function cellsOf(words: Word[]): TextCell[] {
   for (const [i, word] of words.entries()) {
     const cell = cells.at(-1)
     const last = cell?.words.at(-1)
-    // What stands close behind a figure is the next cell.
     const isNext = last && last === words[i - 1] && !isApart(last, word)
-    if (isNext && (!isAmount(cell!.words[0]) || goesOn(last, word))) {
+    const isOfFigure = isNext && isAmount(cell!.words[0]) && goesOn(last, word)
+    if (!isOfFigure && mayLead(word, words[i + 1])) continue
+    // What stands close behind a figure is the next cell.
+    if (isOfFigure || (isNext && !isAmount(cell!.words[0]))) {
       cell!.words.push(word)
       cell!.text += ` ${word.text}`
       cell!.w = rightOf(word) - cell!.x
-    } else if (!maySign(word)) cells.push({ ...word, words: [word] })
+    } else cells.push({ ...word, words: [word] })
   }
   return cells
 }
@@ -140,12 +156,13 @@ const isName = (word: Word) => /\p{L}{2}/u.test(word.text) && !isCurrency(word)
 
 /** The lines between the headings above and below an amount, and those that name its columns. */
 function tableAround({ at, word, figure }: Sign, lines: Row[]) {
-  const isYear = ({ text }: Word) => /(?:^|\D)(?:19|20)\d\d$/.test(text)
   const cell = { x: word.x, w: rightOf(figure) - word.x }
   // A heading at the left of its cell may stand above the sign alone.
+  const isOfRow = (one: Word, i: number, words: Word[]) =>
+    isAmount(one) || mayLead(one, words[i + 1])
   const isHead = ({ words }: Row) =>
     inLine(figure, words).some(isName) ||
-    (!words.some(isAmount) && inLine(cell, words).some(one => isName(one) || isYear(one)))
+    (!words.some(isOfRow) && inLine(cell, words).some(one => !maySign(one)))
   const below = lines.slice(at).findIndex(isHead)
   const above = lines.slice(0, at).findLastIndex(isHead)
   const end = below < 0 ? lines.length : at + below
@@ -175,10 +192,12 @@ function headsAt(above: number, lines: Row[]): Row[] {
 /** Whether a stroke is at the left edge of an amount's cell: in another row, a figure ends right before its place. */
 function isEdge(sign: Sign, lines: Row[]): boolean {
   const { word, amount, figure } = sign
-  const isBefore = (one: Word) =>
-    isAmount(one) && rightOf(one) <= word.x && word.x - rightOf(one) < EDGE * word.look.size
+  const isRightBefore = (one: Word) =>
+    rightOf(one) <= word.x && word.x - rightOf(one) < EDGE * word.look.size
   const hasEdge = ({ words }: Row) =>
-    words.some(isBefore) && !inLine(word, words).length && inLine(figure, words).some(isAmount)
+    words.some(one => isRightBefore(one) && endsFigure(one, words)) &&
+    !inLine(word, words).length &&
+    inLine(figure, words).some(isAmount)
   return isStroke(word) && isApart(word, amount) && tableAround(sign, lines).rows.some(hasEdge)
 }
 
@@ -186,17 +205,20 @@ function isEdge(sign: Sign, lines: Row[]): boolean {
 type Tables = Map<string, { names: Row[]; columns: Column[] }>
 
 /**
- * Whether a stroke may stand for none in the column before that of the amount: other rows have a figure there, or it has
- * a name of its own. Without names, only the page's other strokes can show that it doesn't.
+ * Whether a stroke stands for none in the column before that of the amount: its own row has nothing else there, and other
+ * rows have a figure at its place, or that column has a name. Where that can't be told, it is noted as doubtful.
  */
 function isInOwnColumn(
   sign: Sign,
   lines: Row[],
   tables: Tables,
-  haveEdges: () => boolean
+  haveEdges: () => boolean,
+  doubtful: Set<Word>
 ): boolean {
-  const { word, amount, figure } = sign
+  const { at, word, amount, figure } = sign
   const { above, end, rows } = tableAround(sign, lines)
+  const isOfOther = (cell: TextCell) => isAmount(cell.words[0]) && overlap(cell, figure) <= 0
+  if (rows.some(({ cells }) => inLine(word, cells).some(isOfOther))) return true
   const key = `${above} ${end}`
   let table = tables.get(key)
   if (!table) {
@@ -207,10 +229,16 @@ function isInOwnColumn(
   const { names, columns } = table
   const column = columnAt(columns, figure)
   const before = columns[column - 1]
-  if (before && word.x < rightOf(before)) return true
-  if (!names.length) return isApart(word, amount) && !haveEdges()
+  const isOther = (one: Word) => one !== word && columnAt(columns, one) === column - 1
+  const isTaken = lines[at].words.some(isOther)
+  if (before && !isTaken && word.x < rightOf(before)) return true
   const isBare = before && ![...before.lines].some(line => rows.includes(line as Row))
-  return isBare && overlap(columns[column], word) <= 0
+  const isOpen = names.length
+    ? !isTaken && isBare && overlap(columns[column], word) <= 0
+    : isApart(word, amount) && !haveEdges()
+  // No blank of the file leads from one cell to the next, unless the first one ends with it.
+  if (isOpen && amount.typed) doubtful.add(word)
+  return !!isOpen && !amount.typed
 }
 
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */

@@ -63,6 +63,8 @@ export interface Word {
   spaced: boolean
   /** The file has that space: it isn't told from a gap alone. */
   typed?: boolean
+  /** The file's blanks lead to it from a sign at the left edge of its cell. */
+  isFilled?: boolean
   href?: string
   underlined?: boolean
   /** The space before it is as wide as its line is stretched. */

@@ -1,5 +1,6 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
 
+import { CURRENCY } from '../../common/currencies'
 import type { Look, TextTag } from '../../common/layout/source-types'
 import type { Matrix } from '../../common/matrix'
 import { asSuperscript } from '../../common/raised-digits'
@@ -34,6 +35,10 @@ export interface Glyph {
   space: 'real' | 'tab' | 'guessed' | 'cell' | null
   /** The file has a space before it, also where the characters are read in another order than PDFium's. */
   typed?: boolean
+  /** The file's blanks lead to it from a sign at the left edge of its cell. */
+  isFilled?: boolean
+  /** The text object that draws it. */
+  object?: number
   /** The width of the space behind it, if it is the last letter of an invisible word that ends with one. */
   trailing?: number
   /** Where the ink of a formula's sign begins and ends, which may be higher than its line. */
@@ -89,6 +94,7 @@ export function readGlyphs(
   })
   mendSizes(glyphs)
   markFixedPitch(glyphs)
+  markFills(glyphs)
   markVertical(glyphs)
   return glyphs
 }
@@ -148,6 +154,8 @@ class GlyphReader {
       at: i,
       space: this.space,
       typed: this.typed,
+      isFilled: false,
+      object,
       // Glyphs of one shape are read several times as fast.
       ink
     })
@@ -321,6 +329,30 @@ function markFixedPitch(glyphs: Glyph[]): void {
       else if ('mwMW'.includes(text)) wide.set(look, w)
   for (const [look, w] of wide)
     if (Math.abs(w - (narrow.get(look) ?? 0)) < SAME_ADVANCE * look.size) look.generic = 'mono'
+}
+
+/** In ems: no space between two words is so wide. */
+const WIDEST_SPACE = 0.9
+const SIGNS = new RegExp(`^(?:[-−–(]{1,2}|[-−–(]{0,2}${CURRENCY})$`, 'u')
+const LONGEST_SIGNS = 6
+
+/**
+ * A sheet's format for accounts fills the room between a minus and its amount with blanks, all in one text object. Where
+ * objects draw several cells, they tell nothing.
+ */
+function markFills(glyphs: Glyph[]): void {
+  const filled: Glyph[] = []
+  /** What the text object begins with. */
+  let text = ''
+  for (const [i, glyph] of glyphs.entries()) {
+    const last = glyphs[i - 1]
+    if (glyph.object !== last?.object) text = ''
+    else if (glyph.typed && SIGNS.test(text)) filled.push(glyph)
+    else if (glyph.x - last.x - last.w > WIDEST_SPACE * glyph.look.size && glyph.base === last.base)
+      return
+    if (text.length < LONGEST_SIGNS) text += glyph.text
+  }
+  for (const glyph of filled) glyph.isFilled = true
 }
 
 /** A Type 3 font has a scale of its own, so its nominal size may say nothing: its advances tell. */

@@ -43,7 +43,7 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
       numbers[at++] = word.order
       numbers[at++] = look
       numbers[at++] = href
-      numbers[at++] = word.typed ? 2 : word.spaced ? 1 : 0
+      numbers[at++] = word.isFilled ? 3 : word.typed ? 2 : word.spaced ? 1 : 0
       numbers[at++] = word.underlined ? 1 : 0
       numbers[at++] = tag
     }

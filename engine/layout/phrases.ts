@@ -75,6 +75,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
         order: order++,
         spaced,
         typed,
+        isFilled: glyph.isFilled,
         href,
         tag,
         chars,

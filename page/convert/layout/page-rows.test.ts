@@ -377,6 +377,26 @@ Total   1,054 EUR`),
     ]
   ],
   [
+    'so does one from which blanks lead to the amount, beside a column that is empty',
+    [
+      ...ending([200, 330], ['Item|Plan|Paid', 'Ash||41.20', 'Elm|', 'Oak|']),
+      ['-                     64.30', 330, 128, { right: true }],
+      ['-                   1,513.85', 330, 142, { right: true }]
+    ],
+    ['Item|Plan|Paid', 'Ash||41.20', 'Elm||- 64.30', 'Oak||- 1,513.85']
+  ],
+  [
+    'where it may as well stand for none, it stays as far from the amount as it is printed, which makes a text of both',
+    [
+      ...ending([200, 330], ['Item|Plan|Paid', 'Ash||41.20', 'Elm|', 'Oak|']),
+      ...['64.30', '1,513.85'].flatMap((amount, r): Placed[] => [
+        ['- ', 240, 128 + 14 * r],
+        [amount, 330, 128 + 14 * r, { right: true }]
+      ])
+    ],
+    ['Item|Plan|Paid', 'Ash||41.20', 'Elm||-   64.30', 'Oak||-   1,513.85']
+  ],
+  [
     'so does each one on a page whose columns have no names, if figures end right before it in other rows',
     [
       ...ending(

@@ -23,7 +23,8 @@ export function unpack({ texts, looks, hrefs, tags, numbers, ...rest }: PackedSo
       look: looks[numbers[from + 5]],
       href: hrefs[numbers[from + 6]],
       spaced: space > 0,
-      typed: space === 2,
+      typed: space > 1,
+      isFilled: space === 3,
       underlined: numbers[from + 8] === 1,
       tag: tags[numbers[from + 9]],
       // Words of one shape are read several times as fast.
