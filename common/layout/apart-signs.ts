@@ -83,8 +83,6 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
   let known: boolean | undefined
   const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
-  // Where a sheet's program fills the cells of its amounts, other strokes stand for none.
-  const haveFills = signs.some(({ word, amount }) => amount.isFilled && isApart(word, amount))
   const tables: Tables = new Map()
   const doubtful = new Set<Word>()
   const isFar = (sign: Sign) => {
@@ -92,7 +90,6 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     const isBetween = !!before && isAmount(before)
     const isWide = isApart(word, amount)
     if (amount.isFilled && (isWide || isStroke(word))) return true
-    if (haveFills && isWide && isStroke(word)) return false
     if (!isStroke(word)) return (isBetween || isWide) && isAtEdge(sign, rows)
     // A long name may end right before the next cell.
     const room = isWide ? WIDEST_SPACE : APART
