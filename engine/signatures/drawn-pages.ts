@@ -31,11 +31,17 @@ export class WrittenRevision {
 
   /** The numbers in all references, be there an object or not. */
   get named(): Set<number> {
-    if (this.namedNow) return this.namedNow
-    this.namedNow = new Set()
-    for (let num = 1; num < this.file.size; num++)
-      eachRef(this.file.object(num)?.value ?? 'null', ref => this.namedNow!.add(ref.num))
+    this.namedNow ??= this.namedBeside([])
     return this.namedNow
+  }
+
+  /** Those in all objects but these. */
+  namedBeside(objects: number[]): Set<number> {
+    const [named, passed] = [new Set<number>(), new Set(objects)]
+    for (let num = 1; num < this.file.size; num++)
+      if (!passed.has(num))
+        eachRef(this.file.object(num)?.value ?? 'null', ref => named.add(ref.num))
+    return named
   }
 
   /** The object of this number in the words of PDFium, which spells equal ones alike. */

@@ -115,7 +115,11 @@ export class Revisions {
         this.stored
       )
       const changed = openSaved(this.file, this.password).numbersFrom(length)
-      return !!updates && changed.every(num => forms.isKept(num) && this.isReadAsStored(num))
+      return (
+        !!updates &&
+        changed.every(num => forms.isKept(num) && this.isReadAsStored(num)) &&
+        this.keepsGenerations(start, changed)
+      )
     } catch {
       return false
     }
@@ -139,6 +143,14 @@ export class Revisions {
     return isSame
   }
 
+  /** PDFium finds an object in whatever generation a signed reference names it, and others only in its own. */
+  private keepsGenerations(start: SavedFile, changed: number[]): boolean {
+    const now = openSaved(this.file, this.password)
+    const again = changed.filter(num => generationOf(start, num) !== generationOf(now, num))
+    const named = again.length ? this.whole.namedBeside(changed) : new Set<number>()
+    return !again.some(num => named.has(num))
+  }
+
   private startOf(length: number): SavedFile {
     return openSaved(FileVersion.of(this.file.subarray(0, length)), this.password)
   }
@@ -150,6 +162,11 @@ export class Revisions {
       return null
     }
   }
+}
+
+function generationOf(file: SavedFile, num: number): number {
+  const entry = file.entryOf(num)
+  return entry && 'gen' in entry ? entry.gen : 0
 }
 
 const MARK_BYTES = 16
