@@ -251,6 +251,7 @@ const FORGERIES: Case[] = [
   ['an appearance that the page names in its next generation', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 1 R>>>>' })],
   ['an appearance that the page names in a spelling that PDFium forgives', t => t.table([answer(t, '71 1 R'), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 60 0 R>>>>', 60: '71 %\n0 R' })],
   ['an appearance in a generation that an earlier note names', t => { t.table([answer(t, '71 1 R'), t.object(71, look('12'), 1), t.object(60, drawing('71 1 R')), withNote(t)]); lookAgain(t, 2) }, withField()],
+  ['a freed appearance that is also an object stream', newLook, t => { withField({ 8: '<</Font<</F1 5 0 R/F2 60 0 R>>>>' })(t); t.streamed(t.object(71, stream('60 0 null', '/Type/ObjStm/N 1/First 5/Subtype/Form')), [60, 2, 71, 0]) }],
   ['a freed object that was no appearance', t => t.table([t.object(60, '(new)'), freed(6)]), withField()],
   ['an object stream that some readers miss for its generation', t => t.streamed([5, 2, 60, 0], t.object(60, stream(`5 0 ${font()}`, '/Type/ObjStm/N 1/First 4'), 1))],
   ['a drawing whose box was empty', t => t.table([t.object(61, drawing('72 0 R')), t.object(72, look('12', `0 0 .${'0'.repeat(50)}1 20`))]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 61: drawing('71 0 R'), 71: look('12', '0 0 0 20') })],

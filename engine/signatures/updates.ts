@@ -155,13 +155,15 @@ class AddedObjects {
   constructor(private readonly signed: SavedFile) {
     const { reached } = this
     const reach = (ref: Ref) => reached.add(ref.num)
+    // Some readers may also reach those that nothing leads to here.
+    for (let num = 1; signed.hasXrefStream && num < signed.size; num++) {
+      const entry = signed.entryOf(num)
+      if (entry && 'stream' in entry) this.packs.add(entry.stream)
+    }
     eachRef(signed.trailer, reach)
     for (const num of reached) {
       const entry = signed.entryOf(num)
-      if (entry && 'stream' in entry) {
-        reached.add(entry.stream)
-        this.packs.add(entry.stream)
-      }
+      if (entry && 'stream' in entry) reached.add(entry.stream)
       const value = signed.object(num)?.value ?? 'null'
       eachRef(value, reach)
       this.noteLooks(value)
@@ -275,7 +277,7 @@ class AddedObjects {
   private isLook(num: number): boolean {
     const value = this.before(num)
     const isStream = value instanceof Map && value.get('Subtype') === '/Form'
-    return this.looks.has(num) && (isStream || value === 'null')
+    return this.looks.has(num) && !this.packs.has(num) && (isStream || value === 'null')
   }
 
   /** Whether nothing leads any more to what had the numbers of these appearances. */
