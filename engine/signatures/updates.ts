@@ -139,6 +139,8 @@ interface AddedObject {
 class AddedObjects {
   /** The numbers that the signed file leads to, be there an object or not. */
   private readonly reached = new Set<number>()
+  /** What each of those names. */
+  private readonly named = new Map<number, Set<number>>()
   /** The objects that were signed with two values for one key. Readers differ in which they take. */
   private readonly ambiguous = new Set<number>()
   /** Those of the earlier updates, by number. One that was freed is null. */
@@ -167,7 +169,9 @@ class AddedObjects {
       const value = signed.object(num)?.value ?? 'null'
       eachRef(value, reach)
       this.noteLooks(value)
-      if (readWords(signed.wordsOf(num)).isAmbiguous) this.ambiguous.add(num)
+      const { named, isAmbiguous } = readWords(signed.wordsOf(num))
+      this.named.set(num, named)
+      if (isAmbiguous) this.ambiguous.add(num)
     }
   }
 
@@ -298,7 +302,10 @@ class AddedObjects {
     for (const num of met) {
       const now = earlier.get(num)
       if (now) follow(now.value)
-      else for (const name of readWords(signed.wordsOf(num)).named) meet(name, false)
+      else {
+        const named = this.named.get(num) ?? readWords(signed.wordsOf(num)).named
+        for (const name of named) meet(name, false)
+      }
     }
     return isForgotten
   }
