@@ -6,7 +6,7 @@ import { tokens } from '../file/pdf-syntax'
 interface SignedWords {
   /** The numbers in all references, also in those behind a doubled key. */
   named: Set<number>
-  /** Some key has two values. */
+  /** Some key has two values, or something is a reference for some readers alone. */
   isAmbiguous: boolean
 }
 
@@ -19,6 +19,7 @@ interface Level {
 }
 
 const BLANK = '\0\t\n\f\r %'
+const REFERENCE = /^\d{1,9} \d{1,5} R$/
 const AFTER_VALUE = ['endobj', 'stream', 'startxref']
 
 /** Reads a value, up to what follows it in a file. */
@@ -32,8 +33,11 @@ export function readWords(text: string): SignedWords {
     at += token.length
     if (BLANK.includes(token[0])) continue
     if (AFTER_VALUE.includes(token)) break
-    // Some readers go by the digits alone, whatever stands around them.
-    if (token === 'R') words.named.add(Number(/\d+/.exec(number)))
+    if (/^\d*R$/.test(token)) {
+      words.named.add(Number(number))
+      // "5 0R" is a reference for some readers, too, and "5 )0 R" for others.
+      words.isAmbiguous ||= !REFERENCE.test(`${number} ${generation} ${token}`)
+    }
     number = generation
     generation = token
     const level = levels.at(-1)!
@@ -56,5 +60,7 @@ export function readWords(text: string): SignedWords {
     else if (token === '<<' || token === '[')
       levels.push({ values: token === '<<' ? new Map() : undefined, valueAt: at, hasValue: false })
   }
+  // Some readers go on behind an "endobj" that comes too early.
+  words.isAmbiguous ||= levels.length > 1
   return words
 }
