@@ -401,17 +401,18 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     tail.table([tail.object(99, '100')])
     assert.deepEqual(await statuses(toBytes(tail.text)), ['warn'])
   })
-  // Our own signing adds a trailer, but others may sign the one that is there.
-  test('not valid: a signed trailer with two values for a key', () => {
-    for (const [root, isClear] of [
-      ['/Root 1 0 R', true],
-      ['/Root 50 0 R/Root 1 0 R', false]
+  // Our own signing adds a trailer and mends the objects, but others may sign what is there.
+  test('not valid: a signed part that some readers understand differently', () => {
+    for (const [was, is, isClear] of [
+      ['/Root 1 0 R', '/Root 1 0 R', true],
+      ['/Root 1 0 R', '/Root 50 0 R/Root 1 0 R', false],
+      ['8 0 obj\n<<', '+8 0 obj<<', false]
     ] as const) {
-      const signed = toText(CONTRACT).replace('/Root 1 0 R', root)
+      const signed = toText(CONTRACT).replace(was, is)
       const tail = new Tail(signed)
       tail.table([tail.object(5, font())])
       const [now, before] = [tail.text, signed].map(text => openSaved(toBytes(text)))
-      assert.equal(readUpdates(now, before) !== null, isClear)
+      assert.equal(readUpdates(now, before) !== null, isClear, is)
     }
   })
   for (const [name, tokens, respell] of RESPELLINGS)

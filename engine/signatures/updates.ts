@@ -139,6 +139,8 @@ interface AddedObject {
 class AddedObjects {
   /** The numbers that the signed file leads to, be there an object or not. */
   private readonly reached = new Set<number>()
+  /** One of those can't be read here, though maybe elsewhere, or stands in its object stream twice. */
+  private isUnclear = false
   /** What each of those names. */
   private readonly named = new Map<number, Set<number>>()
   /** The objects that were signed with two values for one key. Readers differ in which they take. */
@@ -169,7 +171,10 @@ class AddedObjects {
       const value = signed.object(num)?.value ?? 'null'
       eachRef(value, reach)
       this.noteLooks(value)
-      const { named, isAmbiguous } = readWords(signed.wordsOf(num))
+      const words = signed.wordsOf(num)
+      const members = this.packs.has(num) ? signed.membersOf(num) : []
+      this.isUnclear ||= (!!entry && !words.trim()) || new Set(members).size < members.length
+      const { named, isAmbiguous } = readWords(words)
       this.named.set(num, named)
       if (isAmbiguous) this.ambiguous.add(num)
     }
@@ -185,7 +190,11 @@ class AddedObjects {
       info.num === num &&
       !earlier.has(num) &&
       !readWords(signed.wordsOf(num)).named.size
-    return readWords(signed.trailerWords).isAmbiguous || ![...this.ambiguous].every(isHarmless)
+    return (
+      this.isUnclear ||
+      readWords(signed.trailerWords).isAmbiguous ||
+      ![...this.ambiguous].every(isHarmless)
+    )
   }
 
   /** False for one that readers may understand differently. */
