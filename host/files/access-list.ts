@@ -15,7 +15,15 @@ export function copyAccess(from: string, { fd }: FileHandle): Promise<boolean> {
   })
 }
 
-export async function hasAccessList(path: string): Promise<boolean> {
-  const line = await runTool('ls', ['-ld', path]).catch(() => '')
-  return /^\S{10}\+/.test(String(line))
+/** Whether one of these files has an access list. Where no tool tells, it may have one. */
+export async function hasAccessList(...paths: string[]): Promise<boolean> {
+  try {
+    // The `ls` of BusyBox keeps silent about lists, but whoever makes them there has `getfacl`.
+    const told = await runTool('getfacl', ['-csp', ...paths]).catch(() =>
+      runTool('ls', ['-ldL', ...paths])
+    )
+    return /^(user:|\S{10}\+)/m.test(String(told))
+  } catch {
+    return true
+  }
 }

@@ -258,17 +258,42 @@ function tests() {
       assert.deepEqual([listOf(path), listOf(copy)], [before, before])
     })
 
-  test('a file keeps its list where no tool can copy that', needs('setfacl'), async t => {
-    const path = oldFile('no tools')
-    execFileSync('setfacl', ['--set', 'u::rw,u:1234:rw,g::-,m::rw,o::-', path])
-    const before = listOf(path)
-    const { PATH } = process.env
-    t.after(() => Object.assign(process.env, { PATH }))
-    process.env.PATH = folder
-    await saveFile(path, Buffer.from('new'))
-    process.env.PATH = PATH
-    assert.deepEqual([readFileSync(path, 'utf8'), listOf(path)], ['new', before])
-  })
+  const NO_COPY: [
+    what: string,
+    list: string,
+    folderList: string,
+    tools: string[],
+    isNew: boolean
+  ][] = [
+    ['a list', LISTS[0]![1], '', [], false],
+    ['a list that a tool tells of', LISTS[0]![1], '', ['getfacl'], false],
+    ['no list', 'u::rw,g::rw,o::r', '', ['ls'], true],
+    ['no list, in a folder with one', 'u::rw,g::rw,o::r', 'd:u:1234:rwx', ['ls'], false]
+  ]
+  for (const [what, list, folderList, tools, isNew] of NO_COPY)
+    test(
+      `where no tool can copy lists, a save gives nobody more rights: ${what}`,
+      needs('setfacl'),
+      async t => {
+        const path = oldFile(`no copy, ${what}`)
+        execFileSync('setfacl', ['--set', list, path])
+        if (folderList) execFileSync('setfacl', ['-m', folderList, dirname(path)])
+        const before = listOf(path)
+        const { ino } = statSync(path)
+        const { PATH } = process.env
+        t.after(() => Object.assign(process.env, { PATH }))
+        const bin = join(folder, `tools, ${what}`)
+        mkdirSync(bin)
+        for (const tool of tools)
+          symlinkSync(execFileSync('which', [tool], { encoding: 'utf8' }).trim(), join(bin, tool))
+        process.env.PATH = bin
+        await saveFile(path, Buffer.from('new'))
+        process.env.PATH = PATH
+        assert.deepEqual([readFileSync(path, 'utf8'), listOf(path)], ['new', before])
+        // Beside the old file, a new one is written more safely than into it.
+        assert.equal(statSync(path).ino !== ino, isNew)
+      }
+    )
 
   test('a colleague who saves a file does not shut out its owner', needs('setfacl'), async t => {
     if (process.getuid?.()) return t.skip('only root can give files away')

@@ -272,9 +272,11 @@ async function giveRights(file: FileHandle, { path, facts }: Original): Promise<
   const hasGroup = now.gid === gid
   // Nobody shares the program's own folder, into which it often writes.
   if (process.platform === 'linux' && !path.startsWith(userPath() + sep)) {
-    if (hasGroup && !(await copyAccess(path, file))) return false
+    const isCopied = hasGroup && (await copyAccess(path, file))
     // An access list says nothing of its file's owner, who would be shut out of one that belongs to somebody else.
-    if (!(hasGroup && now.uid === uid) && (await hasAccessList(path))) return false
+    // A new file may also have got one from its folder.
+    const opened = `/proc/${process.pid}/fd/${file.fd}`
+    if (!(isCopied && now.uid === uid) && (await hasAccessList(path, opened))) return false
   }
   // What the one group may do is nothing to another.
   await file.chmod(hasGroup ? mode & 0o777 : mode & 0o707)
