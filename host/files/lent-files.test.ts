@@ -30,6 +30,7 @@ const LENT: [what: string, kind: string, ageDays: number, act: (path: string) =>
     ['read only', 'copy', 1, () => {}, false],
     ['saved all the same', 'copy', 1, force, true],
     ['saved beside it', 'copy', 1, beside('report 2.odt'), true],
+    ['saved under a name like that of a lock', 'copy', 1, beside('~report.docx'), true],
     ['open when its program crashed', 'copy', 1, beside('.~lock.report.docx#'), false],
     ['a picture that was changed', 'picture', 1, force, true],
     ['a mail that waits', 'mail', 6, () => {}, true],

@@ -41,7 +41,7 @@ export async function isStillNeeded(name: string): Promise<boolean> {
   if (kind === 'mail' && Date.now() - time < MAIL_MS) return true
   for (const file of await readdir(userPath('temp', name))) {
     // By such files, programs tell each other what they have open.
-    const isLock = /^[.~]/.test(file)
+    const isLock = /^(\.|~\$)/.test(file)
     if (!isLock && !(await isUntouched(userPath('temp', name, file), time))) return true
   }
   return false
