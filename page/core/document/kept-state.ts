@@ -63,6 +63,11 @@ export class KeptState {
     this.forget()
     if (file instanceof Uint8Array) this.#parts.set(OPENED, file)
     else this.#place = file
+    // In its first seconds the browser has room for no more than 500 MB of blobs, unless one is fetched.
+    if (this.#place?.isFar)
+      fetch('data:,x')
+        .then(answer => answer.blob())
+        .catch(noteFault)
   }
 
   /** Nobody reads the file on the disk until an engine has stopped. */
