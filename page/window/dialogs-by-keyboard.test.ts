@@ -328,6 +328,22 @@ for (const [typed, real] of LENGTHS)
     assert.equal(await page.evaluate(() => window.__vellumora.settings.measureScale?.real), real)
   })
 
+test('a fraction that Undo brings back is none of the thousands typed over it', async () => {
+  await page.evaluate(() => {
+    const { measureScale } = window.__vellumora.settings
+    return window.__vellumora.saveSettings({ measureScale: { ...measureScale!, real: 1.375 } })
+  })
+  await page.evaluate(() => void window.__vellumoraCmds.run('measure-scale'))
+  const field = (await page.waitForSelector('.modal ::-p-aria(Is in real life)'))!
+  await field.click({ count: 3 })
+  await press(...'1,5')
+  await pressWith('Control', 'z')
+  await page.waitForFunction("document.activeElement.value === '1.375'")
+  await press('Enter')
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.equal(await page.evaluate(() => window.__vellumora.settings.measureScale?.real), 1.375)
+})
+
 async function open(name: string, tab: number): Promise<number> {
   await page.evaluate(listen)
   await page.evaluate(async () => {

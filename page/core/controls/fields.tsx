@@ -120,9 +120,11 @@ export function plainNumber(text: string): string {
 /** What was typed into a number field up to its last comma or point, of which it can show only one. */
 const typedBefore = new WeakMap<EventTarget, string>()
 
-/** The arrow keys and the field's buttons put another number there. */
+/** The arrow keys, the field's buttons, Undo and what is pasted put another number there. */
 function forgetTyped(event: Event): void {
-  if (!('inputType' in event)) typedBefore.delete(event.currentTarget!)
+  const { inputType = 'other', data } = event as Partial<InputEvent>
+  if (/^(other|history)/.test(inputType) || data?.includes('.'))
+    typedBefore.delete(event.currentTarget!)
 }
 
 /** What stands in the field, with the commas and points as they were typed. */
