@@ -103,6 +103,8 @@ test('a cut moves once, and only what was cut, after keys and pages have changed
   await doc.change('Insert', () => doc.engine.call('reorderPages', doc.id, [1, 0, 2]))
   await pasteClip(doc, 2, { x: 50, y: 50 })
   await pasteClip(doc, 2)
+  await paste(doc)
+  assert.equal(app.toasts.at(-1)?.text, 'There is nothing to paste.')
   assert.deepEqual([await places(doc, 1), await places(doc, 2)], [[], ['40,40']])
   await doc.undo()
   assert.deepEqual([await places(doc, 1), await places(doc, 2)], [['100,50'], []])

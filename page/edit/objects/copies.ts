@@ -146,7 +146,9 @@ export function pasteFrom(
 ): Promise<void> {
   return inOrder(async () => {
     const from = docId ?? clip?.docId
-    if (from === doc.id) await (clip && paste(doc, clip, page, at))
+    // What was cut has been pasted.
+    if (!clip && from === doc.id) app.toast('There is nothing to paste.')
+    else if (clip && from === doc.id) await paste(doc, clip, page, at)
     else if (from)
       app.toast(
         'Text, pictures and shapes can be pasted within the same document. To bring pages from another PDF, use Pages > Insert.'
