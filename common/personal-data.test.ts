@@ -125,7 +125,7 @@ test('a whole answer of ten digits is a phone number', () =>
 test('a long text of figures, or without any end of a word, is soon read', () => {
   // Other programs on the computer take no part in it.
   const before = process.cpuUsage()
-  for (const part of ['1 ', '0 12 ', '1 111 ', '12.03.', 'a@a.', 'x'])
+  for (const part of ['1 ', '0 12 ', '1 111 ', '0171 2345678, ', '12.03.', 'a@a.', 'x'])
     personalDataIn(part.repeat(20_000), Object.keys(TEXTS) as PersonalKind[])
   assert.ok(process.cpuUsage(before).user < 10_000_000)
 })

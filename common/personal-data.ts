@@ -358,7 +358,11 @@ function phonesIn(text: string): Range[] {
     found = [...apart, ...found.filter(number => !isFound(number) && !isDay(number))]
   }
   for (const number of found)
-    for (const next of numbersBehind(text, number)) if (!isWithin(found, next)) found.push(next)
+    for (const next of numbersBehind(text, number)) {
+      // What stands behind that one is found with it.
+      if (isWithin(found, next)) break
+      found.push(next)
+    }
   return left.includes('…') ? [...found, ...rangesOf(without(left, found), CUT_PHONE)] : found
 }
 

@@ -132,7 +132,7 @@ const JOINT = '(?: ?[;,/]|\\s(?:and|or|und|oder|et|ou|y|e|o|i|og|och|ja|en|of|и
 const SHORTEST = 5
 
 /** The numbers behind one that are grouped like its end: "(8312) 36-22-21; 36-20-49", "212-555-0102, 0103". */
-export function numbersBehind(text: string, [start, end]: Range): Range[] {
+export function* numbersBehind(text: string, [start, end]: Range): Generator<Range> {
   const groups = text.slice(start, end).split(/(?<=\d)(?=\D)/)
   // Four digits could be anything, unless they begin like those before.
   const alike = /\D(\d\d)\d\d$/.exec(text.slice(start, end))?.[1]
@@ -141,15 +141,13 @@ export function numbersBehind(text: string, [start, end]: Range): Range[] {
     .filter(ending => ending.replace(/\D/g, '').length >= SHORTEST)
     .map(ending => ending.replace(/[().+]/g, '\\$&').replace(/\d/g, '\\d'))
   if (alike) endings.push(`${alike}\\d\\d`)
-  if (!endings.length) return []
+  if (!endings.length) return
   const isLabelled = LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start))
   const joint = isLabelled ? `${JOINT}|\\s(?=${endings[0]})` : JOINT
   const next = new RegExp(`(${joint})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
   next.lastIndex = end
-  const found: Range[] = []
   for (let match = next.exec(text); match; match = next.exec(text))
-    found.push([match.index + match[1]!.length, next.lastIndex])
-  return found
+    yield [match.index + match[1]!.length, next.lastIndex]
 }
 
 function lengthOf(run: string, before: string): Length | null {
