@@ -304,15 +304,13 @@ const moneyBehindPhones = (text: string) =>
     return [start + Math.max(0, text.slice(start, end).search(/\d{3}(?! ?\d)/)), end]
   })
 
-/** As in "Tlf. 5300 6889\n2826 9248". */
+/** As in "Tlf. 5300 6889\n2826 9248". A card may begin with the first one's end. */
 const areTwoPhones = (text: string, [start, end]: Range) =>
-  /^\d{4} \d{4}\n/.test(text.slice(start, end)) &&
-  isPhoneLabel(text.slice(Math.max(0, start - 40), start))
+  /^(?:\d{4} )?\d{4}\n/.test(text.slice(start, end)) &&
+  isPhoneLabel(text.slice(Math.max(0, start - 40), start).replace(/\d{4} $/, ''))
 
-/** What has digits like those of a phone number. */
+/** What has digits like those of a phone number, beside dates. */
 const OTHERS = [
-  (text: string) =>
-    rangesOf(text, NUMERIC_DATES, isDate).filter(date => !endsPhoneNumber(text, date)),
   ibansIn,
   (text: string) => cardsIn(text).filter(card => !areTwoPhones(text, card)),
   ...[ssnsIn, moneyBehindPhones],
@@ -340,8 +338,17 @@ function overlapping(text: string, others: Range[]): (range: Range) => boolean {
   return range => left.slice(...range) !== text.slice(...range)
 }
 
+/** What looks like a date may end a phone number. The next number is found either way. */
 function phonesIn(text: string): Range[] {
-  const figures = OTHERS.reduce((left, find) => without(left, find(left)), text)
+  const dates = rangesOf(text, NUMERIC_DATES, isDate)
+  const sure = dates.filter(date => !endsPhoneNumber(text, date))
+  const found = phonesBeside(text, sure)
+  if (sure.length === dates.length) return found
+  return [...found, ...phonesBeside(text, dates).filter(number => !isWithin(found, number))]
+}
+
+function phonesBeside(text: string, dates: Range[]): Range[] {
+  const figures = OTHERS.reduce((left, find) => without(left, find(left)), without(text, dates))
   let found = phoneNumbersIn(figures)
   // A day with a name may follow: "555 0147\n12 March 2024".
   const days = found.length

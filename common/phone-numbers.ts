@@ -111,7 +111,7 @@ const LONGEST_LABEL = 40
 
 /** Or a second number of the same place. */
 const EXTENSION =
-  /(?:(?:-|\/(?=\d{1,3}(?!\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
+  /(?:(?:-|\/(?=\d{1,3}(?!\d| \d\d \d\d(?!\d)))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
 
 const SHORT_DATE = /^\d\d?([-./])\d\d?\1\d\d$/
 /** Behind an area code, such figures are the rest of a number. */
@@ -143,7 +143,7 @@ export function* numbersBehind(text: string, [start, end]: Range): Generator<Ran
   if (alike) endings.push(`${alike}\\d\\d`)
   if (!endings.length) return
   const isLabelled = LABEL.test(text.slice(Math.max(0, start - LONGEST_LABEL), start))
-  const joint = isLabelled ? `${JOINT}|\\s(?=${endings[0]})` : JOINT
+  const joint = isLabelled ? `${JOINT}|(?: -)?\\s(?=${endings[0]})` : JOINT
   const next = new RegExp(`(${joint})(?:${endings.join('|')})(?! ?\\d|[.,/-]\\d)`, 'y')
   next.lastIndex = end
   for (let match = next.exec(text); match; match = next.exec(text))
@@ -181,7 +181,7 @@ const ANOTHER = /^\s00?[1-9](?:\D?\d){7}/
 /** Whether what follows in a run, up to the line's end, is grouped like what stands before it. */
 function isRepeated(run: string, end: number): boolean {
   const [before, behind] = [run.slice(0, end), run.slice(end)].map(part => part.replace(/\d/g, 'd'))
-  return /^\s/.test(behind!) && behind!.slice(1).split('\n')[0] === before
+  return /^(?: ?\/ ?| - |\s)(.*)/.exec(behind!)?.[1] === before
 }
 
 /** Where the number ends that a run of groups begins with; 0 when it is none. */
@@ -253,7 +253,7 @@ export function phoneNumbersIn(text: string): Range[] {
     const isAlone =
       !/\d $/.test(text.slice(Math.max(0, index - 2), index)) &&
       !/^ \d/.test(text.slice(end, end + 2))
-    const isKnown = found.some(([from, to]) => index < to && end > from)
+    const isKnown = found.some(([from, to]) => from <= index && to >= end)
     const isOther = /^\d+$/.test(number) && namesOther(wordsBefore(index), false)
     if (!isKnown && !isOther && (isAlone || /[.(-]/.test(number)))
       found.push([index, withExtension(text, end)])
