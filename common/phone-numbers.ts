@@ -111,7 +111,7 @@ const LONGEST_LABEL = 40
 
 /** Or a second number of the same place. */
 const EXTENSION =
-  /(?:(?:-|\/(?=\d{1,3}(?!\d| \d\d \d\d(?!\d)))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
+  /(?:(?:-|\/(?=\d{1,3}(?!\d| \d{2,4} \d\d))|,? ?(?:ext|extension|x|dw|durchwahl|poste|int|toestel)\.? ?)\d{1,5}| ?\/ ?\d{6,8})(?![\d/-])/iy
 
 const SHORT_DATE = /^\d\d?([-./])\d\d?\1\d\d$/
 /** Behind an area code, such figures are the rest of a number. */
@@ -176,7 +176,7 @@ function lengthOf(run: string, before: string): Length | null {
 }
 
 /** Behind a short number of the same town. */
-const ANOTHER = /^\s00?[1-9](?:\D?\d){7}/
+const ANOTHER = /^\s00?[1-9](?:(?!\/0)\D?\d){7}/
 
 /** Whether what follows in a run, up to the line's end, is grouped like what stands before it. */
 function isRepeated(run: string, end: number): boolean {
