@@ -11,7 +11,8 @@ interface OwnContent {
 /** Null for objects without content. */
 export function ownContent(file: EditedFile, { value, data }: SavedObject): OwnContent | null {
   if (!(value instanceof Map)) return null
-  const isPage = value.get('Type') === '/Page'
+  // Some pages don't say that they are one.
+  const isPage = (value.get('Type') ?? '/Page') === '/Page'
   const resources = isPage ? file.inherited(value, 'Resources') : value.get('Resources')
   if (resources === undefined || value.get('Type') === '/Pages') return null
   const text = () => {

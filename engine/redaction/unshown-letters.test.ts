@@ -39,6 +39,8 @@ interface Paper {
   content?: string
   catalog?: string
   digits?: number
+  /** What makes the second page one. */
+  type?: string
   /** More objects, from 9 on. */
   objects?: string[]
 }
@@ -52,14 +54,15 @@ async function fontWithoutName(paper: Paper): Promise<string> {
     content = '',
     catalog = '',
     digits,
+    type = '/Type/Page',
     objects = []
   } = paper
   const text = (codes: string) => `BT /F 10 Tf 20 100 Td <${codes}> Tj ET`
   const pdf = fileOf([
     `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
-    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 200]/Resources<</Font<</F 5 0 R>>/XObject<</X 9 0 R>>>>>>',
+    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 200]/Resources<</Font<</F 5 0 R/T 10 0 R>>/XObject<</X 9 0 R>>>>>>',
     '<</Type/Page/Parent 2 0 R/Contents 7 0 R>>',
-    '<</Type/Page/Parent 2 0 R/Contents 8 0 R>>',
+    `<<${type}/Parent 2 0 R/Contents 8 0 R>>`,
     font,
     table,
     stream(text(codesOf('Ruth', digits))),
@@ -115,6 +118,22 @@ const TABLES: Record<string, [paper: Paper, left: RegExp, gone?: RegExp]> = {
       font: subset,
       content: '/X Do',
       objects: [stream(`BT /F 10 Tf <${codesOf('Ruth')}> Tj ET`, '/Subtype/Form/BBox[0 0 99 99]')]
+    },
+    /701 702 703 704 705 706.*<0052>/s
+  ],
+  "a font of a page that doesn't say that it is one": [
+    { font: subset, shown: 'Ruth', type: '' },
+    /701 702 703 704 705 706.*<0052>/s
+  ],
+  'a font that the glyphs of another one take from their page': [
+    {
+      font: subset,
+      content: 'BT /T 1 Tf (a) Tj ET',
+      objects: [
+        'null',
+        '<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 9 9]/CharProcs<</a 11 0 R>>/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[9]>>',
+        stream(`9 0 d0 BT /F 10 Tf <${codesOf('Ruth')}> Tj ET`)
+      ]
     },
     /701 702 703 704 705 706.*<0052>/s
   ],

@@ -98,9 +98,12 @@ function* findUses(
     const dict = file.dict(object.value)
     programs.push(programOf(file, dict))
     const own = ownContent(file, object)
-    const isForm = dict.get('Subtype') === '/Form'
+    // Forms and patterns; not all of them have a Subtype.
+    const isForm = !!object.data && dict.has('BBox')
     if (!own) {
-      if (isForm && object.data && SHOWS_TEXT.test(toText(file.decoded(object)))) return null
+      const glyphs = [...file.dict(dict.get('CharProcs')).values()]
+      const text = isForm ? toText(file.decoded(object)) : file.joined(glyphs)
+      if (SHOWS_TEXT.test(text)) return null
       continue
     }
     const fonts = Array.from(file.dict(own.resources.get('Font')))
