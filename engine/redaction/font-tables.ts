@@ -22,7 +22,11 @@ export function withLetters(
   const known = new Set([...kept, ...Array.from(redacted, codeNumber)])
   const isSubset = /^\/[A-Z]{6}\+/.test(String(file.resolve(font.get('BaseFont'))))
   const tells: Tells = listed => isSubset || listed.every(code => known.has(code))
-  const isKept = (code: number) => kept.has(code)
+  const texts = readToUnicode(file.joined(font.get('ToUnicode')))
+  // Readers find the gaps between words by a space's width, even if no text shows a space.
+  const isSpace = (code: number) =>
+    texts.has(code) ? texts.get(code) === ' ' : code === 32 && font.has('Widths')
+  const isKept = (code: number) => kept.has(code) || isSpace(code)
   const rest = new Map(font)
   for (const [key, table] of [
     ['ToUnicode', unicodeTable(file, font, isKept, tells)],

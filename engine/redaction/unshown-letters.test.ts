@@ -90,13 +90,23 @@ test('a font that showed nothing else leaves the file', async () => {
 const TABLES: Record<string, [paper: Paper, left: RegExp, gone?: RegExp]> = {
   'a simple font': [
     { font: subset, shown: 'Hut' },
-    /702 703 0 0 706.*\/u ?\/t.*\/H.*<02> <0075>\s*<03> <0074>\s*<06> <0048>/s,
-    /70[145]|\/R|\/h|\/space|<0052>|<0068>/
+    /702 703 0 705 706.*\/u ?\/t.*\/space ?\/H.*<02> <0075>\s*<03> <0074>\s*<05> <0020>\s*<06> <0048>/s,
+    /70[14]|\/R|\/h|<0052>|<0068>/
   ],
   'a composite font': [
     { font: composite, table: RANGE, shown: 'Hut', digits: 4 },
-    /702.*703.*706.*<0002> <0003> \[<0075> <0074>\]\s*<0006> <0006> <0021>/s,
-    /70[15]|<0052>|<0068>/
+    /702.*703.*705.*706.*<0002> <0003> \[<0075> <0074>\]\s*<0005> <0006> <0020>/s,
+    /701|<0052>|<0068>/
+  ],
+  'a font with the width of a space that no text shows': [
+    {
+      font: subset
+        .replace('LastChar 6', 'LastChar 32')
+        .replace('706]', `706${' 0'.repeat(25)} 250]`),
+      shown: 'Hut'
+    },
+    /702 703 0 705 706 .* 250\]/s,
+    /70[14]/
   ],
   'a font of which a page shows the same letters': [
     { font: subset, shown: 'Ruth' },
