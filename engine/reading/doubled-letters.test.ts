@@ -49,6 +49,40 @@ test('the shadows of narrow letters are no letters either, however far they fall
   }
 })
 
+test('letters that climb one by one keep their double ones', async () => {
+  const line = 'Bill Miller will call'
+  const bytes = await makePdf([{}], async pdf => {
+    const font = await pdf.embedFont(StandardFonts.Helvetica)
+    for (const [i, letter] of [...line].entries()) {
+      const before = font.widthOfTextAtSize(line.slice(0, i), 12)
+      const place = { x: 80 + before, y: 300 + 0.14 * before }
+      if (letter !== ' ') pdf.getPage(0).drawText(letter, { ...place, size: 12, font })
+    }
+  })
+  docs.open('doc', bytes)
+  assert.equal(OPS.pageText(docs, 'doc', 0).chars.join('').replace(/\s+/g, ' '), line)
+})
+
+test('marks of one kind on two letters are no shadows of each other', () => {
+  const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R/Resources<</Font<</F ${font}>>>>>>`,
+    stream('BT /F 10 Tf 50 100 Td (lo) Tj 0 1 Td (`) Tj 2.7 1 Td (`) Tj ET'),
+    stream(
+      'begincmap 1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <60> <064e> <6c> <0644> <6f> <0648> endbfchar endcmap'
+    )
+  ])
+  docs.open('doc', file)
+  assert.equal(
+    OPS.pageText(docs, 'doc', 0)
+      .chars.join('')
+      .match(/\u064e/g)?.length,
+    2
+  )
+})
+
 test('a line with a shadow that is drawn in other pieces is told of as unreadable', async () => {
   const bytes = await makePdf([{}], async pdf => {
     const font = await pdf.embedFont(StandardFonts.Helvetica)

@@ -71,8 +71,13 @@ export function doubledLetters(
   return doubled
 }
 
-/** A letter, and the same one in front of or behind it, perhaps after a blank or a line's end that PDFium has made up. */
-const REPEATED = /(\S)(?=\s*\1)/gu
+/**
+ * A letter, or a sign behind one, and the same in front of or behind it, perhaps after a blank or a line's end that PDFium
+ * has made up. The dots of a plot and the parts of a bracket may be as close.
+ */
+const REPEATED = /([\p{L}\p{N}]|(?<=[\p{L}\p{N}]\s*)[.,'’-])(?=\s*\1)/gu
+/** They stand as high as their letters let them, so that two of a kind may be as close as a shadow. */
+const MARK = /\p{M}/u
 /** In heights of a letter: its shadow is so far above or below it, and no further beside it. */
 const [LEAST_SHIFT, MOST_SHIFT] = [0.015, 0.25]
 /** In heights: what stands further behind a word is the next one, and further behind a line another cell. */
@@ -99,17 +104,35 @@ export function shadowLetters(
       const cell = readCell(engine, textPage, i, angle, ptr)
       return { ...cell, base: onLevelLine(angle, [0, 0, 0, 0], origin).base }
     }
+    /** The next letter in one direction that is another one. */
+    const otherFrom = (at: number, step: 1 | -1) => {
+      let i = at + step
+      while (i >= 0 && i < all.length && (all[i] <= ' ' || all[i] === all[at])) i += step
+      return i
+    }
     const isShadow = (i: number, of: number) => {
-      if (all[i] !== all[of] || objectAt(i) === objectAt(of)) return false
+      if (all[i] !== all[of] || MARK.test(all[of]) || objectAt(i) === objectAt(of)) return false
       const angle = lineAngle(engine, textPage, of)
       const [letter, shadow] = [placeOf(of, angle), placeOf(i, angle)]
       const height = letter.top - letter.bottom
       const shift = Math.abs(shadow.base - letter.base) / height
+      // The next letters of a line that climbs go on doing so. Those on other lines tell nothing.
+      const isClimbing = () => {
+        const direction = Math.sign(shadow.base - letter.base)
+        const [before, after] = [otherFrom(of, -1), otherFrom(i, 1)].map(other =>
+          other >= 0 && other < all.length ? placeOf(other, angle).base : Number.NaN
+        )
+        const steps = [letter.base - before, after - shadow.base]
+          .map(step => (direction * step) / height)
+          .filter(step => Math.abs(step) < 1)
+        return steps.length > 0 && steps.every(step => step > LEAST_SHIFT / 2)
+      }
       return (
         shift > LEAST_SHIFT &&
         shift < MOST_SHIFT &&
         Math.abs(shadow.left - letter.left) < MOST_SHIFT * height &&
-        Math.abs(shadow.top - shadow.bottom - height) < LEAST_SHIFT * height
+        Math.abs(shadow.top - shadow.bottom - height) < LEAST_SHIFT * height &&
+        !isClimbing()
       )
     }
     const nextInk = (i: number) => {
