@@ -83,6 +83,27 @@ test('a line that a long address makes wider than the others widens none of them
   }
 })
 
+test('the longest line of a centred title stays one when a word of it changes', async () => {
+  const [first, second, last] = [
+    '(Thesis for the degree of a doctor) Tj',
+    '18 -12 Td (in applied sciences at the) Tj',
+    '45 -12 Td (city of Ulm) Tj'
+  ]
+  await draw(text(`${first} ${second} ${last}`))
+  replace('degree', 'grade', { ...block(), align: 1 })
+  assert.equal(objects()[0]!.text, 'Thesis for the grade of a doctor')
+})
+
+test('what sticks out of a justified text stays as it is when other lines change', async () => {
+  const full = '2 Tw (All of these words fill their line)'
+  const formula = 'a + b + c + d + e + f + g = 2 z'
+  await draw(text(`${full} Tj ${full}' 2.2 Tw (${formula})' ${full}' ${full}' 0 Tw (and the end)'`))
+  const shown = () => objects().map(({ text }) => text)
+  const before = shown()
+  replace('and the end', 'and here is the end')
+  assert.deepEqual(shown(), before.with(-1, 'and here is the end'))
+})
+
 test('a paragraph ends at a line that alone is not stretched, or above a gap, though it seems to flow on', async () => {
   const full = '2 Tw (All of these words fill their line)'
   const short = '0 Tw (These words do not fill it, or end it.)'

@@ -693,19 +693,31 @@ function freeBeyond(old: OldText, right: number): number {
   return Math.max(0, Math.min(...ends) - right - EXACT * old.lines[0]!.size)
 }
 
+/** As a part of a line. The lines of a title end where it reads well, so that one may be longer by a short word. */
+const LONG_WORD = 0.5
+
 /**
  * The lines that a word reaches out of which is too long for them, such as a web address: most others have ended
  * although their next word would have been no further out.
  */
 function overlongLines(old: OldText, align: number): Set<OldLine> {
   const reaches = reachesOf(old, align)
+  if (align === JUSTIFY) {
+    // All others end at one edge.
+    const edge = median(reaches.map(({ to }) => to))!
+    const over = reaches.filter(({ line, to }) => to > edge + OVERHANG * line.size)
+    return new Set(over.map(({ line }) => line))
+  }
   const ends = reaches.map(({ withNext }) => withNext).sort((a, b) => a - b)
   const usual = ends[(ends.length - 1) >> 1]!
-  const isOverlong = ({ line: { clusters, size }, to }: (typeof reaches)[number]) => {
+  const isOverlong = ({ line, to }: (typeof reaches)[number]) => {
+    const { clusters, left, right, size } = line
+    const excess = to - usual
     const word = clusters.slice(
       clusters.findLastIndex((one, i) => isSpace(one) && i < clusters.length - 1) + 1
     )
-    return to > usual + OVERHANG * size && to - sum(word.map(({ w }) => w)) < usual
+    const width = sum(word.map(({ w }) => w))
+    return excess > OVERHANG * size && width > Math.max(excess, LONG_WORD * (right - left - excess))
   }
   return new Set(reaches.filter(isOverlong).map(({ line }) => line))
 }
