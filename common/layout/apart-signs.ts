@@ -17,6 +17,8 @@ import {
 } from './table-columns'
 
 const STROKE = /^[-−–]$/
+const DATE = /^\d{1,2}([./])\d{1,2}\1\d{2,4}$/
+const MINUS = /^[-−–(]/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 
 /** In ems: how far a sign is from its amount where both are printed as one. */
@@ -50,16 +52,27 @@ const isApart = (word: Word, next: Word, gap = APART) =>
 const isRightBehind = (currency: Word, word: Word) =>
   !isApart(word, currency, currency.look.generic === 'mono' ? WIDEST_BLANK : WIDEST_SPACE)
 
+/** In "$      -" the blanks of a format lead to the stroke, as they do to an amount. */
+const isNone = (word: Word) => isStroke(word) && !!word.isFilled
+
 /** Whether a word may be a sign of the next one. */
 const mayLead = (word: Word, next?: Word) =>
   !!next &&
-  (isStroke(word) ? /^\d/.test(next.text) : isCurrency(word) && (isStroke(next) || isAmount(next)))
+  (isStroke(word)
+    ? !isNone(word) && /^\d/.test(next.text) && !DATE.test(next.text)
+    : isCurrency(word) && (isStroke(next) || isAmount(next)))
 
-/** In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for none. */
+/**
+ * In "160 132 CHF" the currency belongs to the figure before it, and so do the others of its row, also behind a "-" for
+ * none. In "7 € 160 -€ 25" it doesn't, since one of them is no end of a figure.
+ */
 function isBehind(words: Word[]): boolean {
-  const at = words.findIndex((word, i) => isCurrency(word) && !(i && isStroke(words[i - 1])))
-  const before = words[at - 1]
-  return !!before && isAmount(before) && isRightBehind(words[at], before)
+  const isEnd = (at: number) => {
+    const before = words[at - 1]
+    return !!before && isAmount(before) && isRightBehind(words[at], before)
+  }
+  const ends = [...words.keys()].filter(i => isCurrency(words[i]) && !(i && isStroke(words[i - 1])))
+  return ends.length > 0 && ends.every(at => isEnd(at) && !MINUS.test(words[at].text))
 }
 
 /** The phrases of a page, each sign with its amount. */
@@ -83,6 +96,8 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
   let known: boolean | undefined
   const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
+  // Where the blanks of formats lead to some amounts, a stroke without them hardly is a sign.
+  const haveFills = signs.some(({ word, amount }) => amount.isFilled && isApart(word, amount))
   const tables: Tables = new Map()
   const doubtful = new Set<Word>()
   const isFar = (sign: Sign) => {
@@ -90,12 +105,13 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     const isBetween = !!before && isAmount(before)
     const isWide = isApart(word, amount)
     if (amount.isFilled && (isWide || isStroke(word))) return true
-    if (!isStroke(word)) return (isBetween || isWide) && isAtEdge(sign, rows)
+    if (!isStroke(word))
+      return MINUS.test(word.text) || ((isBetween || isWide) && isAtEdge(sign, rows))
     // A long name may end right before the next cell.
     const room = isWide ? WIDEST_SPACE : APART
     const isFree = !before || isApart(before, word, room) || maySign(before)
-    const mayBeApart = isFree || (isBetween && isWide)
-    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges, doubtful)
+    const mayBeApart = isFree || (isWide && (isBetween || isBelowOthers(sign, signs)))
+    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges, haveFills, doubtful)
   }
   const far = signs.filter(isFar)
   if (!far.length) return phrases
@@ -198,6 +214,22 @@ function isEdge(sign: Sign, lines: Row[]): boolean {
   return isStroke(word) && isApart(word, amount) && tableAround(sign, lines).rows.some(hasEdge)
 }
 
+/**
+ * Whether a stroke close behind a text stands below others, or is the only one there. Strokes that end names stand where
+ * those do.
+ */
+function isBelowOthers({ word, figure }: Sign, signs: Sign[]): boolean {
+  const isClose = ({ word, before }: Sign) =>
+    isStroke(word) && !!before && !isAmount(before) && !isApart(before, word, WIDEST_SPACE)
+  const isSame = (a: number, b: number) => Math.abs(a - b) < SPACE * word.look.size
+  return signs.every(
+    other =>
+      !isClose(other) ||
+      !isSame(rightOf(other.figure), rightOf(figure)) ||
+      isSame(other.word.x, word.x)
+  )
+}
+
 /** By the lines of their headings and of what stands below them. */
 type Tables = Map<string, { names: Row[]; columns: Column[] }>
 
@@ -210,13 +242,14 @@ function isInOwnColumn(
   lines: Row[],
   tables: Tables,
   haveEdges: () => boolean,
+  haveFills: boolean,
   doubtful: Set<Word>
 ): boolean {
   const { at, word, amount, figure } = sign
-  const { above, end, rows } = tableAround(sign, lines)
+  const { above, end: below, rows } = tableAround(sign, lines)
   const isOfOther = (cell: TextCell) => isAmount(cell.words[0]) && overlap(cell, figure) <= 0
   if (rows.some(({ cells }) => inLine(word, cells).some(isOfOther))) return true
-  const key = `${above} ${end}`
+  const key = `${above} ${below}`
   let table = tables.get(key)
   if (!table) {
     const names = above < 0 ? [] : headsAt(above, lines)
@@ -228,14 +261,38 @@ function isInOwnColumn(
   const before = columns[column - 1]
   const isOther = (one: Word) => one !== word && columnAt(columns, one) === column - 1
   const isTaken = lines[at].words.some(isOther)
-  if (before && !isTaken && word.x < rightOf(before)) return true
-  const isBare = before && ![...before.lines].some(line => rows.includes(line as Row))
+  const cellsBefore = rows.flatMap(({ cells }) =>
+    cells.filter(cell => columnAt(columns, cell) === column - 1)
+  )
+  const isBare = before && !cellsBefore.length
+  const figures = cellsBefore.filter(({ words }) => isAmount(words[0]))
+  const end = isBare
+    ? rightOf(before)
+    : Math.max(...(figures.length ? figures : cellsBefore).map(rightOf))
+  if (before && !isTaken && word.x < end) {
+    // At the left edge of a heading without any cells, it may stand for none, and be the sign as well.
+    if (!isBare || word.x - before.x > SPACE * word.look.size) return true
+    doubtful.add(word)
+    return false
+  }
   const isOpen = names.length
     ? !isTaken && isBare && overlap(columns[column], word) <= 0
     : isApart(word, amount) && !haveEdges()
-  // No blank of the file leads from one cell to the next, unless the first one ends with it.
-  if (isOpen && amount.typed) doubtful.add(word)
-  return !!isOpen && !amount.typed
+  // Where it leads no amount, the same stroke stands for none.
+  const isAlone = (one: Word, i: number, words: Word[]) =>
+    isStroke(one) && !mayLead(one, words[i + 1]) && overlap(one, word) > 0
+  // Beside "-449", a stroke that stands before all of its column hardly is a minus.
+  const isSigned = (one: Word) => /^[-−–]\d[^%]*$/.test(one.text)
+  const isOutside = () =>
+    !!before &&
+    overlap(columns[column], word) <= 0 &&
+    rows.some(({ words }) => words.some(isSigned))
+  const isUnlike = isApart(word, amount) && (haveFills || isOutside())
+  if (!isOpen && !isUnlike && !rows.some(({ words }) => words.some(isAlone))) return false
+  // Figures on both sides, as in "9 - 17", have the stroke between them.
+  if (!names.length && !amount.typed && sign.before && isAmount(sign.before)) return true
+  doubtful.add(word)
+  return false
 }
 
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */

@@ -342,17 +342,25 @@ const LONGEST_SIGNS = 6
  */
 function markFills(glyphs: Glyph[]): void {
   const filled: Glyph[] = []
+  const starts: Glyph[] = []
   /** What the text object begins with. */
-  let text = ''
+  let [text, start] = ['', 0]
   for (const [i, glyph] of glyphs.entries()) {
     const last = glyphs[i - 1]
-    if (glyph.object !== last?.object) text = ''
-    else if (glyph.typed && SIGNS.test(text)) filled.push(glyph)
-    else if (glyph.x - last.x - last.w > WIDEST_SPACE * glyph.look.size && glyph.base === last.base)
+    if (glyph.object !== last?.object) [text, start] = ['', i]
+    else if (glyph.typed && SIGNS.test(text)) {
+      filled.push(glyph)
+      // A figure may reach up to the sign of the next cell.
+      if (!glyphs[start].space && /\d/.test(glyph.text)) starts.push(glyphs[start])
+    } else if (
+      glyph.x - last.x - last.w > WIDEST_SPACE * glyph.look.size &&
+      glyph.base === last.base
+    )
       return
     if (text.length < LONGEST_SIGNS) text += glyph.text
   }
   for (const glyph of filled) glyph.isFilled = true
+  for (const glyph of starts) glyph.space = 'cell'
 }
 
 /** A Type 3 font has a scale of its own, so its nominal size may say nothing: its advances tell. */

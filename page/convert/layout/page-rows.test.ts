@@ -329,7 +329,11 @@ Total   1,054 EUR`),
     ],
     ['|Budget|Norm', 'Oak|–|1/2019', 'Elm|–|4/2020', 'Ash|–|3/2023', 'Total|0.00']
   ],
-  ['nor is one where nothing tells the columns', ending([260, 340], FEES.slice(1)), FEES.slice(1)],
+  [
+    'where nothing tells the columns, it may be a minus, too, and makes a text with the next figure',
+    ending([260, 340], FEES.slice(1)),
+    ['Opening|1 250.00', 'Card|-   1 150.00', 'Cash|-   990.50']
+  ],
   [
     'a stroke for none, over amounts with their currency behind them, is no minus of the next figure',
     ending(
@@ -446,6 +450,75 @@ Total   1,054 EUR`),
       'Elm|9.25|£ 71.50|£ 661.38',
       'Ash|3.00|£ 8.00|£ 24.00'
     ]
+  ],
+  [
+    'a stroke is no minus of a day',
+    ending([200, 300], ['Item|Paid|Day', 'Elm|-|05.01.2026', 'Oak|-|12.02.2026']),
+    ['Item|Paid|Day', 'Elm|-|05.01.2026', 'Oak|-|12.02.2026']
+  ],
+  [
+    'nor does one at the left of a heading that has no figures, before a column that may have another',
+    [
+      ...lined([72, 166, 281], ['Item|Variance|Plan']),
+      ...ending([280], ['|', 'Elm|36.31', 'Oak|60,080.32', 'Ash|9.75']),
+      ['-', 166, 128]
+    ],
+    ['Item|Variance|Plan', 'Elm||36.31', 'Oak||-   60,080.32', 'Ash||9.75']
+  ],
+  [
+    'nor does one between a heading and the next column',
+    [
+      ...lined([72, 190, 224, 310], ['Item|Plan|Actual|Count']),
+      ...ending([222, 308, 336], ['|', 'Elm|-|-|35', 'Ash|-170|-|13', 'Oak|-|-|2'])
+    ],
+    ['Item|Plan|Actual|Count', 'Elm|-||-   35', 'Ash|-170||-   13', 'Oak|-||-   2']
+  ],
+  [
+    'a minus close behind a long name belongs to the amount',
+    [
+      ...ending([230], ['Item|Sum', 'Oak table and desk|64.30', 'Elm|1,036.31', 'Ash|9.75']),
+      ['-', 160, 114],
+      ['-', 160, 142]
+    ],
+    ['Item|Sum', 'Oak table and desk|- 64.30', 'Elm|1,036.31', 'Ash|- 9.75']
+  ],
+  [
+    'a currency right behind a count belongs to the next amount where one of its row has a minus',
+    [
+      ...ending(
+        [180, 260, 340],
+        ['Item|Count|Plan|Paid', 'Oak|7|160.00|71.21', 'Elm|12|18.50|9.75', 'Ash|3|4.08|36.31']
+      ),
+      ...[114, 128, 142].flatMap((y): Placed[] => [
+        ['€', 183, y],
+        ['-€', 264, y]
+      ])
+    ],
+    [
+      'Item|Count|Plan|Paid',
+      'Oak|7|€ 160.00|-€ 71.21',
+      'Elm|12|€ 18.50|-€ 9.75',
+      'Ash|3|€ 4.08|-€ 36.31'
+    ]
+  ],
+  [
+    'a stroke that blanks lead to from a currency stands for none, however close the next amount is',
+    [
+      ...ending([200, 330], ['Item|Plan|Paid', 'Ash||41.20', 'Elm||64.30', 'Oak||513.85']),
+      ...[114, 128, 142].map((y): Placed => ['$                 -', 200, y, { right: true }])
+    ],
+    ['Item|Plan|Paid', 'Ash|$ -|41.20', 'Elm|$ -|64.30', 'Oak|$ -|513.85']
+  ],
+  [
+    'a figure that reaches up to the sign of the next cell stays in its own',
+    [
+      ...ending(
+        [230, 320],
+        ['Item|Share|Sum', 'Elm|12.5%|1,036.31', 'Ash|3.0%|9.75', 'Oak|28.7%|']
+      ),
+      ['-£           613.49', 230, 142]
+    ],
+    ['Item|Share|Sum', 'Elm|12.5%|1,036.31', 'Ash|3.0%|9.75', 'Oak|28.7%|-£ 613.49']
   ],
   [
     'nor is a currency a part of the day before it, however far all of them are from it',
@@ -1273,6 +1346,17 @@ for (const [about, placed, rows] of PAGES)
       rows
     )
   })
+
+test('a stroke before a column is no minus of its amounts where others have theirs at the figure', async () => {
+  const [source] = await sourcesOf([
+    [
+      ...lined([72, 138, 224, 310], ['Item|Plan|Actual|Count']),
+      ...ending([222, 308, 336], ['|', 'Elm|-|-|35', 'Ash|-170|-|13', 'Oak|-|-|2'])
+    ]
+  ])
+  const counts = pageRows(source!).map(row => row.at(-1))
+  assert.deepEqual(counts, ['Count', '-   35', '-   13', '-   2'])
+})
 
 test('figures that leave gaps stay in their columns where rules only frame all of them', async () => {
   const rows = ['Item|2024|2025|2026', 'Oak|1,200||700', 'Elm||500', 'Ash|33||55', 'Yew|||83']

@@ -698,6 +698,12 @@ const TABLES: [what: string, lang: string, rows: string][] = [
      1.12 | 14,8=14.8 | 39.02`
   ],
   [
+    'an amount whose minus got into the cell before it is no number',
+    'en',
+    `Coffee | 2.5%-£ | 613.49
+     Paint | -£12.00=-12 | 9.75`
+  ],
+  [
     'an amount that was torn on a scan is no number, nor are its cents',
     'en',
     `Copper pipe | 3481=3481 | 71,669. | 40

@@ -1,5 +1,6 @@
 // Reads printed amounts as numbers, a column at a time: it is all numbers or all text, for the sum of half a column
 // is wrong without a sign. And a wrong number is worse than a text.
+import { CURRENCY } from '../../../common/currencies'
 import { hasCodes } from './codes'
 import { hasThreeDecimals, signOf } from './column-signs'
 import type { Table } from './csv'
@@ -171,6 +172,11 @@ const isTorn = ({ row: { cells }, column }: Figure) =>
     at => /\d,\d{3}\.$/.test(cells[at - 1] ?? '') && /^\d\d$/.test(cells[at] ?? '')
   )
 
+/** In "28.7%-£" and "613,317.49", the sign has got into the cell before the amount. */
+const WITH_NEXT_SIGN = new RegExp(`[-−–]${CURRENCY}$`, 'u')
+const hasLostMinus = ({ row, column }: Figure) =>
+  WITH_NEXT_SIGN.test(row.cells[column - 1] ?? '') && !row.amounts[column - 1]
+
 const LEAST_USUAL = 4
 
 /** Among amounts with two decimals, "266855" and "2.66855" have lost a sign on a scan. */
@@ -189,7 +195,8 @@ const isBroken = (text: string) =>
 /** The cells of a column that stand for numbers. */
 function readColumn(column: Column, table: TableColumns, told: Notation): [Cell, Amount][] {
   const { heads } = column
-  const cells = withMarks(withLosses(withoutStrokes(withCents(column.cells)), table), table)
+  const sure = without(column.cells, hasLostMinus)
+  const cells = withMarks(withLosses(withoutStrokes(withCents(sure)), table), table)
   const figures = cells.filter(isFigure)
   if (!figures.length) return []
   const sign = signOf(column, table, told)
