@@ -111,7 +111,7 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     const room = isWide ? WIDEST_SPACE : APART
     const isFree = !before || isApart(before, word, room) || maySign(before)
     const mayBeApart = isFree || (isWide && (isBetween || isBelowOthers(sign, signs)))
-    return mayBeApart && !isInOwnColumn(sign, rows, tables, haveEdges, haveFills, doubtful)
+    return mayBeApart && !isInOwnColumn(sign, rows, rules, tables, haveEdges, haveFills, doubtful)
   }
   const far = signs.filter(isFar)
   if (!far.length) return phrases
@@ -240,6 +240,7 @@ type Tables = Map<string, { names: Row[]; columns: Column[] }>
 function isInOwnColumn(
   sign: Sign,
   lines: Row[],
+  rules: Rect[],
   tables: Tables,
   haveEdges: () => boolean,
   haveFills: boolean,
@@ -259,6 +260,7 @@ function isInOwnColumn(
   const { names, columns } = table
   const column = columnAt(columns, figure)
   const before = columns[column - 1]
+  if (before && isParted({ ...word, x: before.x }, word, rules)) return false
   const isOther = (one: Word) => one !== word && columnAt(columns, one) === column - 1
   const isTaken = lines[at].words.some(isOther)
   const cellsBefore = rows.flatMap(({ cells }) =>

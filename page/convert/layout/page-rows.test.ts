@@ -1400,6 +1400,23 @@ test('the words of a stretched heading are no columns above single figures', asy
   )
 })
 
+test('a stroke at the left of a ruled cell is the minus of its amount', async () => {
+  const [source] = await sourcesOf(
+    [
+      [
+        ...lined([72, 138, 224, 310], ['Item|Plan|Actual|Count']),
+        ...ending([222, 308, 336], ['|', 'Elm|-|-|35', 'Ash|-170|-|13', 'Oak|-|-|2'])
+      ]
+    ],
+    page => {
+      for (const y of [88, 104, 118, 132, 146]) drawRule(page, 70, y, 340, y)
+      for (const x of [70, 136, 223, 300, 340]) drawRule(page, x, 88, x, 146)
+    }
+  )
+  const counts = pageRows(source!).map(row => row.at(-1))
+  assert.deepEqual(counts, ['Count', '- 35', '- 13', '- 2'])
+})
+
 test('a stroke for none is no minus of the next figure behind a rule', async () => {
   const rows = ['Item||Left', 'Oak||7', 'Elm|-|9', 'Ash||8']
   const [source] = await sourcesOf([lined([80, 205, 255], rows)], page => {
