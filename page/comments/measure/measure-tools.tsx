@@ -6,7 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { padRect, unitOf } from '../../core/util'
 import { dragTool } from '../../viewer/tools/box-tool'
-import { registerTool, toolDone } from '../../viewer/tools/tools'
+import { registerTool, toolDone, toolInUse } from '../../viewer/tools/tools'
 import { annotBase, type NewComment, outlineLook, props, RED, selectComment } from '../records'
 import { angleAt, boundsOf, distance, pathLength } from '../tools/drawing/geometry'
 import { pointsTool } from '../tools/drawing/points-tool'
@@ -30,10 +30,11 @@ function outlineOf(tool: string) {
 }
 
 async function addMeasured(doc: Doc, page: number, measured: NewComment, label: string) {
+  const done = toolInUse()
   await doc.addAnnot(page, measured, null, label)
   app.toast(`${measured.subject}: ${measured.contents}`, 'info', undefined, MEASUREMENT_SHOWN_MS)
   selectComment(doc, page, measured.id)
-  toolDone()
+  done()
 }
 
 registerTool(

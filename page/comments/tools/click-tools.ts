@@ -1,26 +1,27 @@
 // Comments that one click places: the sticky note, the paperclip, and the caret for inserted text.
 
 import { CARET, NOTE } from '../../../common/annot-subtypes'
-import type { PageText, Point, Rect } from '../../../engine/types'
+import type { Annot, PageText, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { caretAt, hasBox, selRects } from '../../core/document/text-geometry'
 import { runAt } from '../../core/document/text-runs'
-import { typingAhead } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { basename, fileBytes, toE, uid } from '../../core/util'
 import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
-import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
-import { annotBase, author, props, selectComment } from '../records'
+import { registerTool, type Tool, toolDone, toolInUse } from '../../viewer/tools/tools'
+import { annotBase, author, type NewComment, props, selectComment } from '../records'
+import { addToType } from './comment-typing'
 import { ontoPage } from './drawing/geometry'
 import { caretRect } from './markup'
-import { openNote } from './notes'
+import { newNote } from './notes'
 
 const NOTE_SIDE = 20
 /** The engine's number for the icon "Comment". */
 const COMMENT_ICON = 0
 
 async function addNote({ doc, i: page, x, y }: ToolEvent): Promise<void> {
+  const done = toolInUse()
   const { color } = props('note')
   const note = annotBase(NOTE, ontoPage({ x, y, w: NOTE_SIDE, h: NOTE_SIDE }, doc.pages[page]!), {
     contents: '',
@@ -30,10 +31,13 @@ async function addNote({ doc, i: page, x, y }: ToolEvent): Promise<void> {
     name: COMMENT_ICON,
     flags: ['print', 'noZoom', 'noRotate']
   })
-  await typingAhead(() => doc.addAnnot(page, note, null, 'Add note'))
-  openNote(doc, note)
-  selectComment(doc, page, note.id)
-  toolDone()
+  const field = newNote(doc)
+  const open = (added: Annot) => {
+    field.open(added)
+    selectComment(doc, page, added.id)
+  }
+  await addToType(doc, page, note, 'Add note', { ...field, open })
+  done()
 }
 
 async function attachFile({ doc, i: page, x, y }: ToolEvent): Promise<void> {
@@ -67,15 +71,18 @@ function caretIn(text: PageText, { x, y }: Point): Rect {
   return caretRect({ x, y, w: 0, h: 12 }, false)
 }
 
-async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
-  const caret = annotBase(CARET, caretIn(await doc.text(page), { x, y }), {
+async function caretFor({ doc, i: page, x, y }: ToolEvent): Promise<NewComment> {
+  return annotBase(CARET, caretIn(await doc.text(page), { x, y }), {
     contents: '',
     strokeColor: props('caret').color,
     opacity: 1
   })
-  await typingAhead(() => doc.addAnnot(page, caret, null, 'Insert text'))
-  openNote(doc, caret)
-  toolDone()
+}
+
+async function addCaret(click: ToolEvent): Promise<void> {
+  const done = toolInUse()
+  await addToType(click.doc, click.i, caretFor(click), 'Insert text', newNote(click.doc))
+  done()
 }
 
 function clickTool(tool: Tool, place: (click: ToolEvent) => Promise<void>): Tool {

@@ -4,8 +4,10 @@ import { useLayoutEffect, useRef } from 'preact/hooks'
 import { FREE_TEXT } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { typingAhead } from '../../core/document/type-ahead'
 import { isPending, leaveTyping, openTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
+import type { NewComment } from '../records'
 import { fittedToText } from './text-box-layout'
 
 /** A comment's text as a field holds it: files end their lines with a carriage return as well. */
@@ -23,6 +25,36 @@ export function storeText(
   // Text that can't be measured is stored all the same.
   const after = type === FREE_TEXT ? fittedToText(doc, page, typed).catch(() => typed) : typed
   return doc.updateAnnot(page, comment, after, label)
+}
+
+interface NewField {
+  open(comment: Annot): void
+  /** Whether it is still to open. */
+  isOpening(comment: Annot): boolean
+  /** Somebody has gone on to another field before this was open, and had typed this text for it. */
+  leave(comment: Annot, text: string): Promise<unknown>
+}
+
+/** Adds a comment that is typed into next, also before it is there. */
+export async function addToType(
+  doc: Doc,
+  page: number,
+  comment: NewComment | Promise<NewComment>,
+  label: string,
+  { open, isOpening, leave }: NewField
+): Promise<void> {
+  let stored: Annot | undefined
+  let typed: string | undefined
+  const overtaken = (text: string) => {
+    typed = text
+    if (stored && isOpening(stored)) void attempt(() => leave(stored!, text))
+  }
+  const add = async () => doc.addAnnot(page, await comment, null, label)
+  const added = await typingAhead(add, { overtaken })
+  const now = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
+  stored = now
+  if (typed === undefined) open(now)
+  else await leave(now, typed)
 }
 
 /** A text area, or an element that can be edited. */

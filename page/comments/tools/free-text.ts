@@ -5,6 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { dropTyping, finishTyping, type Typing } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { cssFamily, type ScreenFont } from '../../edit/blocks/standard-fonts'
+import { storeText } from './comment-typing'
 
 interface EditedTextBox {
   /** Document id. */
@@ -35,6 +36,13 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
   ftEdit = { doc: doc.id, page, a: annot, isNew }
   doc.sel = { kind: 'annots', page, ids: [annot.id] }
   doc.touch()
+}
+
+/** For a new text box that somebody has left before its editor was open. */
+export async function leaveNewTextBox(doc: Doc, box: Annot, text: string): Promise<void> {
+  if (ftEdit?.a.id === box.id) ftEdit = null
+  if (text.trim()) await storeText(doc, box, text, 'Edit text box')
+  else await doc.deleteAnnots(box.pageIndex, [box], 'Remove empty text box')
 }
 
 /** Ends the editing: stores what was typed, or removes a new box without text. */

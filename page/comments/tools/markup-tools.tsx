@@ -4,7 +4,7 @@ import type { Doc } from '../../core/document/doc'
 import { between, charUnder, endAt } from '../../core/document/text-geometry'
 import { attempt } from '../../core/job'
 import { dragRect, svgRect } from '../../viewer/tools/box-tool'
-import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
+import { registerTool, type Tool, toolInUse } from '../../viewer/tools/tools'
 import { addMarkup, MARKUP_SUBTYPES, markSelection } from './markup'
 import './drawing/sketch.css'
 
@@ -45,6 +45,7 @@ function selectDragged({ doc, page, from, to, text }: MarkupDrag): void {
 }
 
 async function mark(tool: string, drag: MarkupDrag): Promise<void> {
+  const done = toolInUse()
   const { doc, page } = drag
   drag.text ??= await doc.text(page)
   const box = dragRect(drag)
@@ -55,7 +56,7 @@ async function mark(tool: string, drag: MarkupDrag): Promise<void> {
     if (!(await markSelection(doc, tool))) return
   } else if (box.w < SMALLEST_BOX || box.h < SMALLEST_BOX) return
   else await addMarkup(doc, page, tool, MARKUP_SUBTYPES[tool]!, [box])
-  toolDone()
+  done()
 }
 
 function markupTool(id: string, label: string, verb = label.toLowerCase()): Tool {

@@ -10,7 +10,7 @@ import { isQuiet } from '../../core/errors'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
 import { isTextLocked } from '../../viewer/tools/comment-picking'
-import { useCommentTyping } from './comment-typing'
+import { storeText, useCommentTyping } from './comment-typing'
 import './notes.css'
 
 /** One text for each open popup: document id, colon, comment id. */
@@ -25,6 +25,18 @@ export function openNote(doc: Doc, { id }: Pick<Annot, 'id'>): void {
   openNotes.add(key)
   doc.touch()
 }
+
+/** The note of a comment that is being added. */
+export const newNote = (doc: Doc) => ({
+  open: (comment: Annot) => openNote(doc, comment),
+  isOpening: ({ id }: Annot) => justOpened.has(`${doc.id}:${id}`),
+  async leave(comment: Annot, text: string) {
+    openNote(doc, comment)
+    // The next one has the keys.
+    justOpened.delete(`${doc.id}:${comment.id}`)
+    if (text) await storeText(doc, comment, text)
+  }
+})
 
 const WIDTH_PX = 230
 const GAP_PX = 6

@@ -1,15 +1,14 @@
 // The tools that put a box of text on the page: text box, typewriter and callout.
 import { ENDING, FREE_TEXT } from '../../../common/annot-subtypes'
 import type { Annot, Rect } from '../../../engine/types'
-import { stopTypingAhead, typingAhead } from '../../core/document/type-ahead'
 import { fromE } from '../../core/util'
 import { boxTool, type Drag, dragTool } from '../../viewer/tools/box-tool'
-import { registerTool, toolDone } from '../../viewer/tools/tools'
+import { registerTool, toolInUse } from '../../viewer/tools/tools'
 import { annotBase, HELVETICA, type Look, props, selectComment } from '../records'
-import { storeText } from './comment-typing'
+import { addToType } from './comment-typing'
 import { ontoPage } from './drawing/geometry'
 import { svgPoints } from './drawing/sketch'
-import { editFreeText, typewriter } from './free-text'
+import { editFreeText, ftEdit, leaveNewTextBox, typewriter } from './free-text'
 import { calloutGeometry, fittedToText } from './text-box-layout'
 
 /** A smaller drag is a click, which makes a box of the usual size. */
@@ -51,24 +50,19 @@ function cutToPage(box: Rect, { doc, page }: Drag): Rect {
   return { x, y, w: Math.min(box.w, size.w - x), h: Math.min(box.h, size.h - y) }
 }
 
-/** The box that somebody types for before it is there, and its text once they have placed another. */
-let awaited: { text?: string } | null = null
-
 async function addBox({ doc, page }: Drag, label: string, box: Rect, fields: Partial<Annot>) {
+  const done = toolInUse()
   const record = { contents: '', ...annotBase(FREE_TEXT, box, fields), pageIndex: page }
-  const fitted = record.contents ? await fittedToText(doc, page, record) : record
-  const add = () => doc.addAnnot(page, fitted, null, label)
-  if (awaited) awaited.text = stopTypingAhead()
-  const own: typeof awaited = record.contents ? null : {}
-  awaited = own
-  const added = await (own ? typingAhead(add) : add())
-  const stored = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
-  if (awaited === own) awaited = null
-  if (own?.text?.trim()) await storeText(doc, stored, own.text, 'Edit text box')
-  else if (own?.text !== undefined) await doc.deleteAnnots(page, [stored], 'Remove empty text box')
-  else if (stored.contents) selectComment(doc, page, stored.id)
-  else editFreeText(doc, page, stored, true)
-  toolDone()
+  if (record.contents) {
+    const fitted = await fittedToText(doc, page, record)
+    selectComment(doc, page, (await doc.addAnnot(page, fitted, null, label)).id)
+  } else
+    await addToType(doc, page, record, label, {
+      open: added => editFreeText(doc, page, added, true),
+      isOpening: ({ id }) => ftEdit?.a.id === id,
+      leave: (added, text) => leaveNewTextBox(doc, added, text)
+    })
+  done()
 }
 
 registerTool(

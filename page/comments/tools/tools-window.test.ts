@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { FREE_TEXT, STRIKEOUT } from '../../../common/annot-subtypes'
+import { STRIKEOUT } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { makePdf } from '../../../tests/pdf'
 import { makeJpeg, makePng } from '../../../tests/picture-files'
@@ -195,33 +195,46 @@ test('a stamp with a name says which of its characters no font has', async () =>
   await page.evaluate(`__vellumora.saveSettings({ author: 'Ann' })`)
 })
 
-test('the next text boxes can be placed while the last one is still being stored', async () => {
-  await run('tool-textbox')
-  await clickPage('textbox', 350, 300)
-  await page.waitForSelector('.text-box-editor:focus')
-  await page.keyboard.type('One')
-  await page.evaluate(
-    `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
-  )
-  await run('tool-textbox')
-  await clickPage('textbox', 350, 200)
-  await page.keyboard.type('Two')
-  await clickPage('textbox', 350, 250)
-  await page.keyboard.type('Three')
-  await page.evaluate('window.__endChange()')
-  await page.waitForFunction(
-    `document.querySelector('.text-box-editor:focus')?.textContent === 'Three'`
-  )
-  await page.keyboard.press('Escape')
-  await page.waitForSelector('.text-box-editor', { hidden: true })
-  await page.waitForFunction(`__vellumora.doc.settled(0)`)
-  const texts = (await comments()).filter(({ type }) => type === FREE_TEXT)
-  assert.deepEqual(
-    texts.map(({ contents }) => contents),
-    ['One', 'Two', 'Three']
-  )
-  for (let i = 0; i < 6; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
-})
+for (const [tool, field] of [
+  ['note', '.note-popup textarea'],
+  ['textbox', '.text-box-editor']
+] as const)
+  test(`the next can be placed with "${tool}" while the last ones are still being stored`, async () => {
+    const before = new Set((await comments()).map(({ id }) => id))
+    const choose = () => page.evaluate(`__vellumoraMods.run('tool-${tool}')`)
+    const place = async (y: number, text: string) => {
+      await clickPage(tool, 350, y)
+      await page.keyboard.type(text)
+    }
+    const isOpen = (text: string) =>
+      page.waitForFunction(
+        `[...document.querySelectorAll('${field}:focus')].some(f => (f.value ?? f.textContent) === '${text}')`
+      )
+    await choose()
+    await place(300, 'One')
+    await isOpen('One')
+    await page.evaluate(
+      `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
+    )
+    await choose()
+    await place(200, 'Two')
+    await place(250, 'Three')
+    await choose()
+    await page.evaluate('window.__endChange()')
+    await isOpen('Three')
+    // The tool was chosen before the last ones were there, and is still in hand.
+    await place(150, 'Four')
+    await isOpen('Four')
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(`${field}:focus`, { hidden: true })
+    await page.waitForFunction(`__vellumora.doc.settled(0)`)
+    const added = (await comments()).filter(({ id }) => !before.has(id))
+    assert.deepEqual(
+      added.map(({ contents }) => contents),
+      ['One', 'Two', 'Three', 'Four']
+    )
+    for (let i = 0; i < 8; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
+  })
 
 // Two presses on one spot may be a double click.
 for (const [tool, field, x] of [

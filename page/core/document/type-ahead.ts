@@ -6,6 +6,7 @@ import { app } from '../app'
 let waiting: HTMLTextAreaElement | null = null
 let isTaking = false
 let isForm = false
+let overtaken: Ahead['overtaken']
 
 /** The keys that lead from one field of a form to the next, as they stand in what was typed ahead. */
 const LEAVING_KEYS: Record<string, KeyboardEventInit> = {
@@ -19,16 +20,21 @@ interface Ahead {
   first?: KeyboardEvent
   /** Several fields may be filled in by then: Tab belongs to the text. */
   inForm?: boolean
+  /** Gets what was typed for the field when another one is awaited before this has opened. */
+  overtaken?(text: string): void
 }
 
 /** Takes the keys from now on until the field calls `goOnTyping`, or somebody `stopTypingAhead`. */
-export function typeAhead({ first, inForm = false }: Ahead = {}): void {
+export function typeAhead({ first, inForm = false, ...ahead }: Ahead = {}): void {
   // On the way from one field to the next, more keys may have come than the first.
   if (isTaking && isForm && inForm) {
     waiting?.focus({ preventScroll: true })
     return
   }
-  stopTypingAhead()
+  const former = overtaken
+  const typed = stopTypingAhead()
+  former?.(typed)
+  overtaken = ahead.overtaken
   isTaking = true
   isForm = inForm
   document.addEventListener('keydown', takeKey, true)
@@ -88,6 +94,7 @@ export const isShortcut = (event: KeyboardEvent): boolean =>
 export function stopTypingAhead(): string {
   document.removeEventListener('keydown', takeKey, true)
   isTaking = false
+  overtaken = undefined
   const text = waiting?.value ?? ''
   waiting?.remove()
   waiting = null

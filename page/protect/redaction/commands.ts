@@ -12,7 +12,7 @@ import { lazy } from '../../core/lazy'
 import { highlightHits, redactHits } from '../../viewer/search/search-hooks'
 import { boxTool } from '../../viewer/tools/box-tool'
 import { redactSelection } from '../../viewer/tools/select-tool'
-import { registerTool, setTool, toolDone } from '../../viewer/tools/tools'
+import { registerTool, setTool, toolInUse } from '../../viewer/tools/tools'
 import './redaction.css'
 
 const SMALLEST_BOX = 3
@@ -103,8 +103,9 @@ registerTool(
     look: 'redact-frame',
     async done(rect, _, { doc, page }) {
       if (Math.min(rect.w, rect.h) < SMALLEST_BOX) return
+      const done = toolInUse()
       await addMarkup(doc, page, 'redact', REDACTION, [rect])
-      toolDone()
+      done()
     }
   })
 )

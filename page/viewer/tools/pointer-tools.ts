@@ -7,7 +7,7 @@ import { clamp, PX } from '../../core/util'
 import { velm } from '../../core/velm'
 import { MAX_ZOOM, MIN_ZOOM, type ToolEvent } from '../controller'
 import { boxTool, type Drag } from './box-tool'
-import { registerTool, toolDone } from './tools'
+import { registerTool, toolInUse } from './tools'
 import './pointer-tools.css'
 
 /** Fits an area into the view; a click zooms one step about its point. */
@@ -28,6 +28,7 @@ const MOST_PIXELS = 2400
 
 async function copyArea(rect: Rect, { doc }: ToolEvent, { page }: Drag) {
   if (rect.w < 3 || rect.h < 3) return
+  const done = toolInUse()
   mustAllow(doc, 'copy')
   const picture = await doc.engine.call('encodePage', doc.id, page, {
     scale: Math.min(4, MOST_PIXELS / Math.max(rect.w, rect.h)),
@@ -36,7 +37,7 @@ async function copyArea(rect: Rect, { doc }: ToolEvent, { page }: Drag) {
   })
   await velm.writeClipboard({ image: picture.data })
   app.toast('Copied the area as a picture. Paste it in another program.', 'ok')
-  toolDone()
+  done()
 }
 
 registerTool({ id: 'hand', label: 'Hand', cls: 'tool-hand' })

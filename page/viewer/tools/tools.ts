@@ -66,7 +66,10 @@ export function deselectComments(): void {
     }
 }
 
+let choices = 0
+
 export function setTool(id: string): void {
+  choices++
   // The format tab, too, is to show the tool's look and not that of the comment made before.
   if (id !== 'select') deselectComments()
   if (app.ui.tool === id) return
@@ -102,6 +105,17 @@ export function waitsForTool(act: () => void, isPress = false): boolean {
 /** A tool has done its work once: back to selecting, unless it was locked. */
 export function toolDone(): void {
   if (!locked) setTool('select')
+}
+
+/**
+ * For a tool whose work goes on after the release: answers what ends it then. A tool that somebody has chosen
+ * meanwhile stays, even if it is the same.
+ */
+export function toolInUse(): () => void {
+  const choice = choices
+  return () => {
+    if (choice === choices) toolDone()
+  }
 }
 
 export function lockTool(lock: boolean): void {

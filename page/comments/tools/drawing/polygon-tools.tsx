@@ -3,7 +3,7 @@ import { ENDING, LINE, POLYGON, POLYLINE } from '../../../../common/annot-subtyp
 import type { Annot, Point } from '../../../../engine/types'
 import { app } from '../../../core/app'
 import { padRect, unitOf } from '../../../core/util'
-import { registerTool, type Tool, toolDone } from '../../../viewer/tools/tools'
+import { registerTool, type Tool, toolInUse } from '../../../viewer/tools/tools'
 import { MEASUREMENT_SHOWN_MS, measurement } from '../../measure/measurements'
 import { measureFmt } from '../../measure/scale'
 import { addDrawing, annotBase, outlineLook, props, selectComment } from '../../records'
@@ -22,6 +22,7 @@ function polygonTool(id: string, label: string, subtype: number, measures?: stri
   }
 
   const add = async ({ doc, page, points }: Placed) => {
+    const done = toolInUse()
     const look = props(id)
     const shape = annotBase(subtype, padRect(boundsOf(points), 3 * (look.width ?? 2) + 4), {
       ...outlineLook(look),
@@ -39,7 +40,7 @@ function polygonTool(id: string, label: string, subtype: number, measures?: stri
       selectComment(doc, page, shape.id)
     if (measures)
       app.toast(`${shape.subject}: ${shape.contents}`, 'info', undefined, MEASUREMENT_SHOWN_MS)
-    toolDone()
+    done()
   }
 
   const draw = ({ doc, page, points }: Placed, pointer: Point | null, ppp: number) => {

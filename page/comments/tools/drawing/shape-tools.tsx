@@ -3,7 +3,7 @@ import { BORDER, CIRCLE, ENDING, LINE, SQUARE } from '../../../../common/annot-s
 import { padRect } from '../../../core/util'
 import type { ToolEvent } from '../../../viewer/controller'
 import { type Drag, dragRect, dragTool, svgRect } from '../../../viewer/tools/box-tool'
-import { registerTool, type Tool, toolDone } from '../../../viewer/tools/tools'
+import { registerTool, type Tool, toolInUse } from '../../../viewer/tools/tools'
 import {
   addDrawing,
   annotBase,
@@ -22,10 +22,11 @@ export const SHORTEST_DRAG_PX = 4
 function adding(label: string, make: (drag: Drag) => NewComment) {
   return async (drag: Drag, { ppp }: ToolEvent) => {
     if (distance(drag.from, drag.to) * ppp < SHORTEST_DRAG_PX) return
+    const done = toolInUse()
     const shape = make(drag)
     if (await addDrawing(drag.doc, drag.page, shape, `Add ${label.toLowerCase()}`))
       selectComment(drag.doc, drag.page, shape.id)
-    if (!(drawState.toPage && drawState.lock)) toolDone()
+    if (!(drawState.toPage && drawState.lock)) done()
   }
 }
 
