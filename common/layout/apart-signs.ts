@@ -104,7 +104,8 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     const { word, before, amount } = sign
     const isBetween = !!before && isAmount(before)
     const isWide = isApart(word, amount)
-    if (amount.isFilled && (isWide || isStroke(word))) return true
+    // Some programs draw neighbouring cells as one text.
+    if (amount.isFilled && (isStroke(word) ? !isAmongOthers(sign, rows) : isWide)) return true
     if (!isStroke(word))
       return MINUS.test(word.text) || ((isBetween || isWide) && isAtEdge(sign, rows))
     // A long name may end right before the next cell.
@@ -230,6 +231,12 @@ function isBelowOthers({ word, figure }: Sign, signs: Sign[]): boolean {
   )
 }
 
+/** Whether the amounts of another column stand above or below a sign. */
+function isAmongOthers(sign: Sign, lines: Row[]): boolean {
+  const isOfOther = (cell: TextCell) => isAmount(cell.words[0]) && overlap(cell, sign.figure) <= 0
+  return tableAround(sign, lines).rows.some(({ cells }) => inLine(sign.word, cells).some(isOfOther))
+}
+
 /** By the lines of their headings and of what stands below them. */
 type Tables = Map<string, { names: Row[]; columns: Column[] }>
 
@@ -246,10 +253,9 @@ function isInOwnColumn(
   haveFills: boolean,
   doubtful: Set<Word>
 ): boolean {
+  if (isAmongOthers(sign, lines)) return true
   const { at, word, amount, figure } = sign
   const { above, end: below, rows } = tableAround(sign, lines)
-  const isOfOther = (cell: TextCell) => isAmount(cell.words[0]) && overlap(cell, figure) <= 0
-  if (rows.some(({ cells }) => inLine(word, cells).some(isOfOther))) return true
   const key = `${above} ${below}`
   let table = tables.get(key)
   if (!table) {

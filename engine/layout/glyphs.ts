@@ -334,6 +334,7 @@ function markFixedPitch(glyphs: Glyph[]): void {
 /** In ems: no space between two words is so wide. */
 const WIDEST_SPACE = 0.9
 const SIGNS = new RegExp(`^(?:[-−–(]{1,2}|[-−–(]{0,2}${CURRENCY})$`, 'u')
+const STROKES = /^[-−–]$/
 const LONGEST_SIGNS = 6
 
 /**
@@ -347,7 +348,9 @@ function markFills(glyphs: Glyph[]): void {
   let [text, start] = ['', 0]
   for (const [i, glyph] of glyphs.entries()) {
     const last = glyphs[i - 1]
-    if (glyph.object !== last?.object) [text, start] = ['', i]
+    // Behind a stroke for none, another begins the next cell.
+    const isNext = glyph.typed && STROKES.test(text) && STROKES.test(glyph.text)
+    if (glyph.object !== last?.object || isNext) [text, start] = ['', i]
     else if (glyph.typed && SIGNS.test(text)) {
       filled.push(glyph)
       // A figure may reach up to the sign of the next cell.

@@ -510,6 +510,15 @@ Total   1,054 EUR`),
     ['Item|Plan|Paid', 'Ash|$ -|41.20', 'Elm|$ -|64.30', 'Oak|$ -|513.85']
   ],
   [
+    'a stroke for none that is drawn as one text with the next cell is no minus of it, but one behind it is',
+    [
+      ...ending([200, 330], ['Item|Plan|Paid', 'Elm|7,587.07|41.20', 'Oak|', 'Ash|']),
+      [`-${' '.repeat(40)}5.08`, 330, 128, { right: true }],
+      [`- -${' '.repeat(36)}56.16`, 330, 142, { right: true }]
+    ],
+    ['Item|Plan|Paid', 'Elm|7,587.07|41.20', 'Oak|-|5.08', 'Ash|-|- 56.16']
+  ],
+  [
     'a figure that reaches up to the sign of the next cell stays in its own',
     [
       ...ending(
