@@ -51,7 +51,10 @@ export async function addToType(
   }
   const add = async () => doc.addAnnot(page, await comment, null, label)
   const added = await typingAhead(add, { overtaken })
-  const now = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
+  // Only a text box's editor needs the comment as it was stored. Until the page's comments were read, a click
+  // would place another one.
+  const isBox = added.type === FREE_TEXT
+  const now = (isBox && (await doc.annots(page)).find(({ id }) => id === added.id)) || added
   stored = now
   if (typed === undefined) open(now)
   else await leave(now, typed)

@@ -236,6 +236,33 @@ for (const [tool, field] of [
     for (let i = 0; i < 8; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
   })
 
+test("the note tool has done its work before the page's comments were read again", async () => {
+  await run('tool-note')
+  await page.evaluate(
+    `Promise.all([__vellumora.doc.annots(0), __vellumora.doc.text(0)]).then(() => {})`
+  )
+  await page.evaluate(`{
+    const { engine } = __vellumora.doc
+    const { call } = engine
+    const read = new Promise(end => { window.__endRead = end })
+    engine.call = async (name, ...rest) => {
+      if (name === 'annots') await read
+      return call.call(engine, name, ...rest)
+    }
+    void read.then(() => { engine.call = call })
+  }`)
+  await clickPage('note', 450, 300)
+  await page.waitForFunction(`__vellumora.ui.tool === 'select'`)
+  await page.keyboard.type('Soon')
+  await page.evaluate('window.__endRead()')
+  await page.waitForFunction(
+    `document.querySelector('.note-popup textarea:focus')?.value === 'Soon'`
+  )
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(`__vellumora.doc.undoLabel === 'Edit comment text'`)
+  for (let i = 0; i < 2; i++) await page.evaluate(`__vellumoraMods.run('undo')`)
+})
+
 // Two presses on one spot may be a double click.
 for (const [tool, field, x] of [
   ['note', '.note-popup textarea', 250],
