@@ -10,6 +10,7 @@ import {
   type Column,
   columnAt,
   findColumns,
+  headsOf,
   inLine,
   isAmount,
   overlap,
@@ -17,16 +18,21 @@ import {
 } from './table-columns'
 
 const STROKE = /^[-−–]$/
-const DATE = /^\d{1,2}([./])\d{1,2}\1\d{2,4}$/
+const DATE = /^\d{1,2}([./])\d{1,2}\1\d{0,4}$/
 const MINUS = /^[-−–(]/
 const SIGN = new RegExp(`^[-−–(]{0,2}${CURRENCY}$`, 'u')
 
 /** In ems: how far a sign is from its amount where both are printed as one. */
 const SPACE = 0.25
 /** In ems: wider is no space between a figure and its currency, also in fixed-pitch type, and none between two words. */
-const [WIDEST_SPACE, WIDEST_BLANK, APART] = [0.4, 0.9, 0.6]
+const [WIDEST_SPACE, WIDEST_BLANK, APART] = [0.4, 0.9, 0.65]
 /** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
 const [WRAPPED, EDGE] = [1.4, 1]
+/** In ems: farther behind the figures of a column, the next one hardly begins. */
+const FAR = 1.55
+
+/** So many amounts below each other show what the strokes before them are. */
+const LEAST_ROWS = 3
 
 /** A line, and its cells as far as gaps and figures tell them, without the signs that stand apart. */
 interface Row extends Pick<TextLine, 'cells'> {
@@ -79,7 +85,8 @@ function isBehind(words: Word[]): boolean {
 export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   if (!phrases.some(({ words }) => words.some(maySign))) return phrases
   const lines = phrasesByLine(phrases.filter(({ angle }) => !angle)).map(all =>
-    wordsAcross({ phrases: all })
+    // Some programs print the space within "5 461,46" with a font of its own.
+    wordsAcross({ phrases: all }).filter(({ text }) => text.trim())
   )
   const signs = lines.flatMap((words, at) =>
     words.flatMap((word, i): Sign[] => {
@@ -96,8 +103,6 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
   const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
   let known: boolean | undefined
   const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
-  // Where the blanks of formats lead to some amounts, a stroke without them hardly is a sign.
-  const haveFills = signs.some(({ word, amount }) => amount.isFilled && isApart(word, amount))
   const tables: Tables = new Map()
   const doubtful = new Set<Word>()
   const isFar = (sign: Sign) => {
@@ -112,7 +117,7 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     const room = isWide ? WIDEST_SPACE : APART
     const isFree = !before || isApart(before, word, room) || maySign(before)
     const mayBeApart = isFree || (isWide && (isBetween || isBelowOthers(sign, signs)))
-    return mayBeApart && !isInOwnColumn(sign, rows, rules, tables, haveEdges, haveFills, doubtful)
+    return mayBeApart && !isInOwnColumn(sign, rows, rules, tables, haveEdges, doubtful)
   }
   const far = signs.filter(isFar)
   if (!far.length) return phrases
@@ -250,7 +255,6 @@ function isInOwnColumn(
   rules: Rect[],
   tables: Tables,
   haveEdges: () => boolean,
-  haveFills: boolean,
   doubtful: Set<Word>
 ): boolean {
   if (isAmongOthers(sign, lines)) return true
@@ -259,7 +263,7 @@ function isInOwnColumn(
   const key = `${above} ${below}`
   let table = tables.get(key)
   if (!table) {
-    const names = above < 0 ? [] : headsAt(above, lines)
+    const names = headsOf([...headsAt(above, lines), ...rows])
     table = { names, columns: findColumns([...names, ...rows]) }
     tables.set(key, table)
   }
@@ -270,37 +274,111 @@ function isInOwnColumn(
   const isOther = (one: Word) => one !== word && columnAt(columns, one) === column - 1
   const isTaken = lines[at].words.some(isOther)
   const cellsBefore = rows.flatMap(({ cells }) =>
-    cells.filter(cell => columnAt(columns, cell) === column - 1)
+    cells.filter(cell => !isStroke(cell) && columnAt(columns, cell) === column - 1)
   )
   const isBare = before && !cellsBefore.length
+  // Currencies at its place stand at the left edge of the amounts' cells.
+  const isOfAmounts = ({ words }: Row) =>
+    inLine(figure, words).some(isAmount) && inLine(word, words).some(isCurrency)
+  if (rows.some(isOfAmounts)) return false
+  // One heading is above the stroke, and the next one begins before the end of the figure.
+  const isNamed = (all: Stretch[]) =>
+    inLine(word, all).length > 0 && all.some(({ x }) => x > rightOf(word) && x < rightOf(figure))
+  if (names.some(({ cells }) => isNamed(cells))) return true
   const figures = cellsBefore.filter(({ words }) => isAmount(words[0]))
   const end = isBare
     ? rightOf(before)
     : Math.max(...(figures.length ? figures : cellsBefore).map(rightOf))
-  if (before && !isTaken && word.x < end) {
-    // At the left edge of a heading without any cells, it may stand for none, and be the sign as well.
-    if (!isBare || word.x - before.x > SPACE * word.look.size) return true
-    doubtful.add(word)
-    return false
-  }
+  const isKnown = names.some(({ cells }) => cells.length > 1) || haveEdges()
+  const strokes = strokesOfAll(sign, rows, end, !!isBare, isKnown)
+  // A heading that begins there has the strokes in its cells.
+  const isAtName = names.some(({ cells }) =>
+    cells.some(({ x }) => Math.abs(x - word.x) < SPACE * word.look.size)
+  )
+  if (strokes === 'apart' && !isAtName) return true
+  const isBelow = before && !isTaken && word.x < end
+  if (!strokes && isBelow && !isBare) return true
+  const isWide = (one: Word, i: number, words: Word[]) =>
+    overlap(one, word) > 0 && mayLead(one, words[i + 1]) && isApart(one, words[i + 1])
   const isOpen = names.length
-    ? !isTaken && isBare && overlap(columns[column], word) <= 0
-    : isApart(word, amount) && !haveEdges()
-  // Where it leads no amount, the same stroke stands for none.
-  const isAlone = (one: Word, i: number, words: Word[]) =>
-    isStroke(one) && !mayLead(one, words[i + 1]) && overlap(one, word) > 0
+    ? isBare
+    : rows.some(({ words }) => words.some(isWide)) && !haveEdges()
   // Beside "-449", a stroke that stands before all of its column hardly is a minus.
   const isSigned = (one: Word) => /^[-−–]\d[^%]*$/.test(one.text)
   const isOutside = () =>
     !!before &&
     overlap(columns[column], word) <= 0 &&
     rows.some(({ words }) => words.some(isSigned))
-  const isUnlike = isApart(word, amount) && (haveFills || isOutside())
-  if (!isOpen && !isUnlike && !rows.some(({ words }) => words.some(isAlone))) return false
-  // Figures on both sides, as in "9 - 17", have the stroke between them.
-  if (!names.length && !amount.typed && sign.before && isAmount(sign.before)) return true
-  doubtful.add(word)
+  const isUnlike = isApart(word, amount) && isOutside()
+  const isLed = ({ words }: Row) =>
+    !inLine(figure, words).some(isAmount) || inLine(word, words).some(isStroke)
+  // The headings of two close columns may look like one, as "Amount EUR" is.
+  const isOfNext = rows.every(isLed) && names.some(({ words }) => isNamed(words))
+  if (strokes || isBelow || isOpen || isUnlike || isOfNext) doubtful.add(word)
   return false
+}
+
+/**
+ * What strokes are that stand before all amounts of a column: those for none, or between two figures, as in "9 - 17", are
+ * apart. Where all amounts may as well be losses, that is doubtful. `isBare`: the column before has only a name.
+ * `isKnown`: names or other signs tell the columns.
+ */
+function strokesOfAll(
+  { word, before, figure }: Sign,
+  rows: Row[],
+  end: number,
+  isBare: boolean,
+  isKnown: boolean
+): 'apart' | 'doubtful' | undefined {
+  const beside = rows.filter(({ words }) => inLine(figure, words).length)
+  const hasStroke = ({ words }: Row) => inLine(word, words).some(isStroke)
+  const lacksFirst = ({ words }: Row) =>
+    !!before && isAmount(before) && !inLine(before, words).some(isAmount)
+  if (beside.length < LEAST_ROWS || !beside.every(row => hasStroke(row) || lacksFirst(row))) return
+  const ranges = rangesIn(beside)
+  // The columns of a score have no names.
+  const areScores =
+    (!isKnown || rows.some(({ words }) => !words.some(isAmount))) &&
+    ranges.every(([a, b]) => Number.isInteger(a + b))
+  const areUp = ranges.every(([a, b]) => a <= b)
+  // Each range begins where the one above it ends, or the other way round.
+  const [lows, highs] = [Math.min, Math.max].map(end => ranges.map(range => end(...range)))
+  const areInOrder =
+    lows.every((low, i) => low >= (highs[i - 1] ?? Number.NEGATIVE_INFINITY)) ||
+    highs.every((high, i) => high <= (lows[i - 1] ?? Number.POSITIVE_INFINITY))
+  if (!isBare && !areScores && !areUp && !areInOrder) return
+  // Behind minuses at the left edge of their cells, amounts of any length end below each other.
+  const amounts = beside.flatMap(({ cells }) => inLine(figure, cells))
+  const firsts = beside.flatMap(({ cells }) => cells.findLast(cell => rightOf(cell) < word.x) ?? [])
+  const areAlike = (places: number[]) =>
+    places.every(place => Math.abs(place - places[0]) < SPACE * word.look.size)
+  const beginAlike = (cells: Stretch[]) => areAlike(cells.map(({ x }) => x))
+  const endAlike = (cells: Stretch[]) => areAlike(cells.map(rightOf))
+  const gap = (word.x - end) / word.look.size
+  // Only figures that end below each other show where their column does.
+  const isFar = isBare
+    ? gap <= 0 || gap >= EDGE
+    : gap > FAR && endAlike(firsts) && !beginAlike(firsts)
+  const areCells = isFar || (areUp && areInOrder) || (areScores && beginAlike(amounts))
+  return areCells || !endAlike(amounts) ? 'apart' : 'doubtful'
+}
+
+/** The values at both sides of each stroke that may lead an amount, if they have as many decimals as those of a range. */
+const rangesIn = (rows: Row[]) =>
+  rows.flatMap(({ words, cells }) =>
+    words
+      .filter((word, i) => isStroke(word) && mayLead(word, words[i + 1]))
+      .map(({ x }) => {
+        const at = cells.findIndex(cell => cell.x > x)
+        const ends = [cells[at - 1], cells[at]].map(digitsOf)
+        const [a, b] = ends.map(text => text.split('.')[1]?.length)
+        return ends.map(text => (a === b ? Number.parseFloat(text) : Number.NaN))
+      })
+  )
+
+function digitsOf(cell?: TextCell): string {
+  if (!cell || DATE.test(cell.text) || /\p{L}/u.test(cell.text)) return ''
+  return cell.text.replace(/[.,](?=\d{3})|[^\d.,]/g, '').replace(',', '.')
 }
 
 /** Whether the rows above and below have no figures and no other currencies at the sign's place, as a column of its own has. */

@@ -13,6 +13,8 @@ const LEAST_ROWS = 3
 const [MOST, FEW] = [0.7, 0.1]
 /** In ems: farther apart, lines are no rows of one table. */
 const FARTHEST = 4
+/** In ems: a written space is no wider, also in fixed-pitch type. */
+const WRITTEN = 0.7
 /** In spaces: so wide a gap parts cells by itself. */
 const CLEAR = 2
 
@@ -58,6 +60,7 @@ export function closeCells(phrases: Phrase[], space: number, least: number): Clo
       const gaps = gapsIn(words)
       for (const [i, gap] of gaps.entries()) {
         if (widthOf(gap) < least * size || isOneNumber(...gap) || isInPrice(gaps, i)) continue
+        if (isInRange(gap, size)) continue
         if (isCrossed(gap, table)) others.add(gap[1])
         else if (isBorder(gap, gaps, table, size)) firsts.add(gap[1])
       }
@@ -76,6 +79,10 @@ function isInPrice(gaps: Gap[], i: number): boolean {
     (isCurrency(last.text) && /^\d/.test(next.text) && isNearest(gaps[i - 1]))
   )
 }
+
+/** Whether the gap is a written space beside the stroke of "2004 - 2016". */
+const isInRange = (gap: Gap, size: number) =>
+  gap[1].typed && widthOf(gap) < WRITTEN * size && gap.some(({ text }) => /^[-−–]$/.test(text))
 
 /** The lines from each first row with a clear gap to the last one, which no running text parts. */
 function tablesAmong(lines: Line[], clear: number): Line[][] {

@@ -452,6 +452,24 @@ Total   1,054 EUR`),
     ]
   ],
   [
+    'losses behind smaller counts are no ranges',
+    [
+      ...ending([200, 330], ['Item|Count|Loss', 'Oak|3|1,500.50', 'Elm|5|20.00', 'Ash|7|312.40']),
+      ...[114, 128, 142].map((y): Placed => ['-', 240, y])
+    ],
+    ['Item|Count|Loss', 'Oak|3|- 1,500.50', 'Elm|5|- 20.00', 'Ash|7|- 312.40']
+  ],
+  [
+    'a stroke below a heading of its own is no minus of the next column',
+    ending([200, 300], ['|2026|2025', 'Rent|-|1,200.50', 'Fuel|-|88.10', 'Fees|-|9.90']),
+    ['|2026|2025', 'Rent|-|1,200.50', 'Fuel|-|88.10', 'Fees|-|9.90']
+  ],
+  [
+    'nor is one below a heading that is a currency',
+    ending([200, 300], ['|EUR|EUR', 'Rent|-|1,200.50', 'Fuel|-|88.10', 'Fees|-|9.90']),
+    ['|EUR|EUR', 'Rent|-|1,200.50', 'Fuel|-|88.10', 'Fees|-|9.90']
+  ],
+  [
     'a stroke is no minus of a day',
     ending([200, 300], ['Item|Paid|Day', 'Elm|-|05.01.2026', 'Oak|-|12.02.2026']),
     ['Item|Paid|Day', 'Elm|-|05.01.2026', 'Oak|-|12.02.2026']
@@ -471,7 +489,113 @@ Total   1,054 EUR`),
       ...lined([72, 190, 224, 310], ['Item|Plan|Actual|Count']),
       ...ending([222, 308, 336], ['|', 'Elm|-|-|35', 'Ash|-170|-|13', 'Oak|-|-|2'])
     ],
-    ['Item|Plan|Actual|Count', 'Elm|-||-   35', 'Ash|-170||-   13', 'Oak|-||-   2']
+    ['Item|Plan Actual||Count', 'Elm|-|-|35', 'Ash|-170|-|13', 'Oak|-|-|2']
+  ],
+  [
+    'nor does one in a column that has nothing else',
+    [
+      ...lined([72, 160, 290], ['Item|Discount|Sum']),
+      ...ending([230, 310], ['|', 'Oak|-|47.00', 'Elm|-|9.50', 'Ash|-|876.00'])
+    ],
+    ['Item|Discount|Sum', 'Oak|-|47.00', 'Elm|-|9.50', 'Ash|-|876.00']
+  ],
+  [
+    'nor does one between the limits of each row',
+    ending([200, 230, 300], ['Grade|From||To', 'One|89|-|100', 'Two|77|-|88', 'Three|65|-|76']),
+    ['Grade|From||To', 'One|89|-|100', 'Two|77|-|88', 'Three|65|-|76']
+  ],
+  [
+    'also where these overlap and are in no order',
+    ending([200, 230, 300], ['Test|From||To', 'Iron|8|-|76', 'Zinc|14|-|66', 'Urea|5|-|102']),
+    ['Test|From||To', 'Iron|8|-|76', 'Zinc|14|-|66', 'Urea|5|-|102']
+  ],
+  [
+    'right behind the figures before, it may be the minus of all amounts, too, and makes texts',
+    ending(
+      [200, 208, 300],
+      ['Item|Price||Sum', 'Oak|4.00|-|47.00', 'Elm|9.50|-|9.50', 'Ash|6.00|-|876.00']
+    ),
+    ['Item|Price|Sum', 'Oak|4.00|-   47.00', 'Elm|9.50|-   9.50', 'Ash|6.00|-   876.00']
+  ],
+  [
+    'so it may be behind figures that end anywhere',
+    [
+      ...ending([300], ['Item|Refund', 'Oak|3,847.25', 'Elm|57.55', 'Ash|197.93']),
+      ...['Price', '42.97', '2.85', '103.53'].map((text, r): Placed => [text, 180, 100 + 14 * r]),
+      ...[114, 128, 142].map((y): Placed => ['-', 240, y])
+    ],
+    ['Item|Price|Refund', 'Oak|42.97|-   3,847.25', 'Elm|2.85|-   57.55', 'Ash|103.53|-   197.93']
+  ],
+  [
+    'and without names, also right before the longest amounts',
+    [
+      ...ending([200], ['Oak|65.38', 'Elm|888,686.85', 'Ash|92.03']),
+      ...[100, 114, 128].map((y): Placed => ['-', 142, y])
+    ],
+    ['Oak|-   65.38', 'Elm|-   888,686.85', 'Ash|-   92.03']
+  ],
+  [
+    'a gain among them shows that it is the minus, also below names in the middle',
+    [
+      ...lined([130, 300], ['Item|Result']),
+      ...ending([340], ['|', 'Oak|524.50', 'Elm|979.17', 'Ash|70.83', 'Fir|81.98']),
+      ...[114, 128, 156].map((y): Placed => ['-', 260, y])
+    ],
+    ['Item|Result', 'Oak|- 524.50', 'Elm|- 979.17', 'Ash|70.83', 'Fir|- 81.98']
+  ],
+  [
+    'the stroke of a score is none, also below a line of text',
+    [
+      ['These are the results of the year, as agreed with all.', 72, 86],
+      ...lined(
+        [72, 200, 212, 224, 240],
+        ['', 'York|2|-|1|Kiel', 'Bern|0|-|3|Oslo', 'Nice|4|-|2|Graz']
+      )
+    ],
+    [
+      'These are the results of the year, as agreed with all.',
+      'York|2|-|1|Kiel',
+      'Bern|0|-|3|Oslo',
+      'Nice|4|-|2|Graz'
+    ]
+  ],
+  [
+    'a time in fixed-pitch type is one cell',
+    ending([200, 330], ['Day|Open|Hours', 'Mon|9:00 - 18:30|8.5', 'Tue|9:00 - 16:30|6.0']).map(
+      ([text, x, y, style]): Placed => [text, x, y, { ...style, font: 'Courier' }]
+    ),
+    ['Day|Open|Hours', 'Mon|9:00 - 18:30|8.5', 'Tue|9:00 - 16:30|6.0']
+  ],
+  [
+    'so is a range below other type, whose blanks are narrower',
+    [
+      ...['These are the figures of the year, as agreed', 'with all who have asked for them.'].map(
+        (text, r): Placed => [text, 72, 66 + 12 * r]
+      ),
+      ...lined([72, 170, 250], ['Article|Size|Stock']),
+      ...lined([72, 170, 250], ['', 'Oak|21 - 22|326', 'Elm|17 - 20|84', 'Ash|29 - 31|177']).map(
+        ([text, x, y]): Placed => [text, x, y, { font: 'Courier' }]
+      )
+    ],
+    [
+      'These are the figures of the year, as agreed',
+      'with all who have asked for them.',
+      'Article|Size|Stock',
+      'Oak|21 - 22|326',
+      'Elm|17 - 20|84',
+      'Ash|29 - 31|177'
+    ]
+  ],
+  [
+    'where currencies stand at the left edge of a cell, so does the minus, also above a stroke for none',
+    [
+      ...ending(
+        [300],
+        ['|Amount', 'Opening|12,450.10', 'Paid out|3,118.22', 'Fees|14.90', 'Other|']
+      ),
+      ...['£', '-£', '-', '-'].map((sign, r): Placed => [sign, 166, 114 + 14 * r])
+    ],
+    ['Amount', 'Opening||£ 12,450.10', 'Paid out||-£ 3,118.22', 'Fees||- 14.90', 'Other|-']
   ],
   [
     'a minus close behind a long name belongs to the amount',
