@@ -21,7 +21,7 @@ export class WrittenRevision {
 
   constructor(
     readonly file: EditedFile,
-    private readonly bytes: Uint8Array
+    readonly bytes: Uint8Array
   ) {}
 
   get tree(): TreeNode[] {

@@ -71,10 +71,16 @@ export class Revisions {
         const later = new Map(
           [...signers].filter(([range]) => Number(range.split(',')[1]) > length)
         )
-        const differences = compareRevisions(old, this.whole.file, later, mayRefill)
-        if (!this.isUnambiguous(length)) differences.push({ change: 'unreadable' })
-        const isCalm = differences.every(({ change }) => !('sentence' in RULE[change]))
-        if (isCalm && !this.looksAsSigned(length, signed, differences))
+        const compare = (now: EditedFile) => compareRevisions(old, now, later, mayRefill)
+        const differences = compare(this.whole.file)
+        const added = differences.flatMap(({ change, signature, annot }) =>
+          signature || change === 'comments' ? (annot ?? []) : []
+        )
+        // Of a later signature or comment, anything may be missing there.
+        const keepsSigned = (now: EditedFile) =>
+          compare(now).every(it => isCalm(it) || added.includes(it.annot!))
+        if (!this.isUnambiguous(length, keepsSigned)) differences.push({ change: 'unreadable' })
+        if (differences.every(isCalm) && !this.looksAsSigned(length, signed, differences))
           differences.push({ change: 'pages' })
         return { differences, level: permittedLevel(old) }
       })
@@ -101,8 +107,11 @@ export class Revisions {
     }
   }
 
-  /** Each reader mends a broken file in its own way, and may then show something else. */
-  private isUnambiguous(length: number): boolean {
+  /**
+   * Each reader mends a broken file in its own way, and may then show something else. `keepsSigned` tells whether a
+   * version of the whole file still has what was signed.
+   */
+  private isUnambiguous(length: number, keepsSigned: (now: EditedFile) => boolean): boolean {
     try {
       if (!this.engine.m.FPDF_DocumentHasValidCrossReferenceTable(this.doc.docPtr)) return false
       const start = this.startOf(length)
@@ -118,7 +127,7 @@ export class Revisions {
       return (
         !!updates &&
         changed.every(num => forms.isKept(num) && this.isReadAsStored(num)) &&
-        this.keepsGenerations(start, changed)
+        this.keepsGenerations(start, changed, keepsSigned)
       )
     } catch {
       return false
@@ -143,12 +152,22 @@ export class Revisions {
     return isSame
   }
 
-  /** PDFium finds an object in whatever generation a signed reference names it, and others only in its own. */
-  private keepsGenerations(start: SavedFile, changed: number[]): boolean {
+  /**
+   * PDFium finds an object in whatever generation a signed reference names it, and others only in its own. Firefox
+   * takes the first one when it rebuilds a file. So what was signed must be there without the later ones.
+   */
+  private keepsGenerations(
+    start: SavedFile,
+    changed: number[],
+    keepsSigned: (now: EditedFile) => boolean
+  ): boolean {
     const now = openSaved(this.file, this.password)
     const again = changed.filter(num => generationOf(start, num) !== generationOf(now, num))
-    const named = again.length ? this.whole.namedBeside(changed) : new Set<number>()
-    return !again.some(num => named.has(num))
+    if (!again.length) return true
+    const named = this.whole.namedBeside(changed)
+    const rest = new EditedFile(this.engine, this.whole.bytes)
+    for (const num of again) rest.set(num, 'null')
+    return !again.some(num => named.has(num)) && keepsSigned(rest)
   }
 
   private startOf(length: number): SavedFile {
@@ -163,6 +182,8 @@ export class Revisions {
     }
   }
 }
+
+const isCalm = ({ change }: Difference) => !('sentence' in RULE[change])
 
 function generationOf(file: SavedFile, num: number): number {
   const entry = file.entryOf(num)

@@ -167,6 +167,8 @@ const look = (text: string, box = '0 0 200 20') =>
   stream(`BT /F1 12 Tf 2 5 Td (${text}) Tj ET`, `/Subtype/Form/BBox[${box}]/Resources 8 0 R`)
 const field = (ref: string, value = '') =>
   `<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/F 4/Rect[72 600 272 620]/AP<</N ${ref}>>${value}>>`
+const widget = (ref: string, more = '') =>
+  `<</Type/Annot/Subtype/Widget/F 4/Rect[72 500 272 520]/AP<</N ${ref}>>${more}>>`
 const answer = (t: Tail, ref: string) => t.object(70, field(ref, '/V(12)'))
 const freed = (num: number): Row => [num, 0, 0, 1]
 
@@ -203,9 +205,15 @@ const HONEST_UPDATES: Case[] = [
   ['an answer whose old appearance is freed', newLook, withField()],
   ['an answer whose appearance has the number of the old one', t => lookAgain(t), withField()],
   ['the same in the next session', t => { newLook(t); t.table([answer(t, '71 1 R'), t.object(71, look('13'), 1), freed(72)]); lookAgain(t, 2) }, withField()],
+  ['a note with an appearance in such a number', t => { newLook(t); t.table([withNote(t), t.object(60, drawing('71 1 R')), t.object(71, look('!'), 1)]) }, withField()],
+  ['a font for answers in such a number', t => { newLook(t); t.table([t.object(8, '<</Font<</F1 5 0 R/F2 71 1 R>>>>'), t.object(71, font(), 1)]) }, withField()],
+  ['the first notes of a page in such a number', t => { newLook(t); t.table([t.prefixed(61, '/Annots 71 1 R'), t.object(71, '[60 0 R]', 1), t.object(60, NOTE)]) }, withField({ 2: '<</Type/Pages/Count 2/Kids[3 0 R 61 0 R]>>', 61: page('') })],
   ['an appearance whose box was worked out anew', t => t.table([answer(t, '72 0 R'), t.object(72, look('12', '0 0 87.03199999999998 20.000000000000057'))]), withField({ 71: look('', '0 0 87.032 20') })],
   ['the same in the number of the old one', t => lookAgain(t, 1, '0 0 87.032 20'), withField({ 71: look('', '0 0 87.03199999999998 20') })],
   ['a signed title that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
+  ['the same where the properties are written again', t => t.table([t.object(60, '<</Title(B)>>')], t.trailer('/Info 60 0 R')), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
+  ['the same where the trailer is a cross-reference stream', t => t.end(t.xrefStream([t.object(60, '<</Title(B)>>')], t.trailer('/Info 60 0 R'))), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
+  ['an object that was signed twice in its stream', t => t.table([t.object(4, HONEST)]), t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font()]))],
   ['a signed font that stands there twice', t => t.table([t.object(4, HONEST)]), t => t.table([t.object(8, '<</Font<</F1 5 0 R/F1 5 0 R>>>>')])],
   ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
 ]
@@ -251,6 +259,10 @@ const FORGERIES: Case[] = [
   ['an appearance that the page names in its next generation', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 71 1 R>>>>' })],
   ['an appearance that the page names in a spelling that PDFium forgives', t => t.table([answer(t, '71 1 R'), t.object(71, look(''), 1)]), withField({ 8: '<</Font<</F1 5 0 R>>/XObject<</X 60 0 R>>>>', 60: '71 %\n0 R' })],
   ['an appearance in a generation that an earlier note names', t => { t.table([answer(t, '71 1 R'), t.object(71, look('12'), 1), t.object(60, drawing('71 1 R')), withNote(t)]); lookAgain(t, 2) }, withField()],
+  // Firefox shows what the number had first, if it has to rebuild the file.
+  ['a signed drawing in the number of an old appearance', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(61, drawing('71 1 R')), t.object(71, look('9'), 1)]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 61: drawing('62 0 R'), 62: look('9') })],
+  ['a signed answer in such a number, whose field gets its parent', t => t.table([answer(t, '72 0 R'), t.object(72, look('12')), t.object(61, widget('71 1 R', '/Parent 60 0 R')), t.object(71, look('9'), 1)]), withField({ 1: '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[70 0 R 60 0 R]/DA(/F1 12 Tf)/DR 8 0 R>>>>', 3: page('/Contents 4 0 R/Annots[70 0 R 61 0 R]'), 60: '<</FT/Tx/T(other)/V(9)/Kids[61 0 R]>>', 61: widget('62 0 R'), 62: look('9') })],
+  ['the same of a drawing on the page, which an answered field names', t => t.table([t.object(70, field('72 0 R', '/V(12)/X 71 1 R')), t.object(72, look('12')), t.object(71, look('9'), 1)]), withField({ 3: page('/Contents 4 0 R/Annots[70 0 R]').replace('>>>>', '>>/XObject 70 0 R>>'), 4: stream('/X Do'), 70: field('71 0 R', '/X 62 0 R'), 62: look('9') })],
   ['a freed appearance that is also an object stream', newLook, t => { withField({ 8: '<</Font<</F1 5 0 R/F2 60 0 R>>>>' })(t); t.streamed(t.object(71, stream('60 0 null', '/Type/ObjStm/N 1/First 5/Subtype/Form')), [60, 2, 71, 0]) }],
   ['a freed object that was no appearance', t => t.table([t.object(60, '(new)'), freed(6)]), withField()],
   ['an object stream that some readers miss for its generation', t => t.streamed([5, 2, 60, 0], t.object(60, stream(`5 0 ${font()}`, '/Type/ObjStm/N 1/First 4'), 1))],
@@ -263,6 +275,7 @@ const FORGERIES: Case[] = [
   ['page tree nodes that pass for the properties', t => t.table([t.object(60, '1'), t.object(2, t.body(2).replace('/Count 1', '/Count 60 0 R'))], t.trailer('/Info 2 0 R')), t => t.table([], t.trailer('/Info 2 0 R'))],
   ['an object twice in its stream, the forgery first', t => t.streamed([5, 2, 40, 1], t.packed(40, [5, font(LIE)], [5, font()]))],
   ['an object twice in its stream, the forgery last', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
+  ['two objects of one number that were signed in one stream', t => t.table([t.object(60, '(new)')]), t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
   ['an object stream that states too many objects', t => { const more = ` ${font()}`.padEnd(200); const row = t.object(40, stream(`5 0 ${more}`, '/Type/ObjStm/N 9/First 4')); t.streamed([5, 2, 40, 0], row) }],
   ['an object in a stream that no section lists', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [4, '(for readers that rebuild)']))],
   ['an index that leads to another object', t => t.streamed([5, 2, 40, 0], t.packed(40, [61, font(LIE)], [5, font()]))],
@@ -274,7 +287,8 @@ const FORGERIES: Case[] = [
   ['a signed key with two values', t => t.table([t.object(60, '(new)')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 4 0 R/X 6 0 R>>>>')])],
   ['a signed key with two values, once escaped', t => t.table([t.object(60, '(new)')]), t => t.table([t.object(8, '<</Font<</F1 5 0 R>>/XObject<</X 4 0 R/#58 6 0 R>>>>')])],
   ['a signed key with two values in an object stream', t => t.streamed(t.object(60, '(new)')), t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(`${LIE}/Encoding/WinAnsiEncoding`)]))],
-  ['a signed title that stood there twice', t => t.table([t.object(60, '<</Title(B)>>')], t.trailer('/Info 60 0 R')), t => t.table([t.object(60, '<</Title(A)/Title(B)>>')], t.trailer('/Info 60 0 R'))],
+  ['a signed font with two encodings that passes for the properties', t => t.table([t.object(5, font('/Encoding/WinAnsiEncoding'))], t.trailer('/Info 5 0 R')), t => t.table([t.object(5, font(`${LIE}/Encoding/WinAnsiEncoding`))], t.trailer('/Info 5 0 R'))],
+  ['a font that comes to take its encoding from the properties', t => t.table([t.object(5, font('/Encoding 60 0 R'))], t.trailer('/Info 60 0 R')), t => t.table([t.object(5, font('/Encoding 61 0 R')), t.object(61, '<</Differences[49/one]>>'), t.object(60, '<</Differences[49/nine]/Differences[49/one]>>')], t.trailer('/Info 60 0 R'))],
   ['another /Root', t => t.table(t.otherDocument(), t.trailer().replace('1 0 R', '50 0 R'))],
   ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
   ['/Root twice, once escaped', t => t.table(t.otherDocument(), `/R#6fot 50 0 R${t.trailer()}`)],

@@ -139,7 +139,7 @@ interface AddedObject {
 class AddedObjects {
   /** The numbers that the signed file leads to, be there an object or not. */
   private readonly reached = new Set<number>()
-  /** One of those can't be read here, though maybe elsewhere, or stands in its object stream twice. */
+  /** One of those can't be read here, though maybe elsewhere, or its object stream has two of that number. */
   private isUnclear = false
   /** What each of those names. */
   private readonly named = new Map<number, Set<number>>()
@@ -172,8 +172,8 @@ class AddedObjects {
       eachRef(value, reach)
       this.noteLooks(value)
       const words = signed.wordsOf(num)
-      const members = this.packs.has(num) ? signed.membersOf(num) : []
-      this.isUnclear ||= (!!entry && !words.trim()) || new Set(members).size < members.length
+      this.isUnclear ||=
+        (!!entry && !words.trim()) || (this.packs.has(num) && hasRivals(signed, num))
       const { named, isAmbiguous } = readWords(words)
       this.named.set(num, named)
       if (isAmbiguous) this.ambiguous.add(num)
@@ -182,14 +182,19 @@ class AddedObjects {
 
   /** Whether readers may have taken a signed value differently, and so any update. */
   get isSignedAmbiguous(): boolean {
-    const { signed, earlier } = this
+    const { signed, named, earlier } = this
     const info = signed.trailer.get('Info')
-    // LaTeX states a title or a maker twice. That leads nowhere, unless the properties are written again.
+    const namedLater = new Set<number>()
+    // A cross-reference stream is a trailer, too.
+    for (const { value } of earlier.values())
+      if (!(value instanceof Map && value.get('Type') === '/XRef'))
+        eachRef(value, ref => namedLater.add(ref.num))
+    // LaTeX states a title or a maker twice. No page shows that, unless something else leads there, too.
     const isHarmless = (num: number) =>
       info instanceof Ref &&
       info.num === num &&
-      !earlier.has(num) &&
-      !readWords(signed.wordsOf(num)).named.size
+      !named.get(num)!.size &&
+      ![...named.values(), namedLater].some(names => names.has(num))
     return (
       this.isUnclear ||
       readWords(signed.trailerWords).isAmbiguous ||
@@ -336,6 +341,15 @@ class AddedObjects {
 }
 
 const rowOf = (num: number, place: object | null) => `${num} ${JSON.stringify(place)}`
+
+/** Whether an object stream has different objects of one number. */
+function hasRivals(file: SavedFile, stream: number): boolean {
+  const members = file.membersOf(stream)
+  const count = new Set(members).size
+  if (count === members.length) return false
+  const { parts } = file.objectStream(stream)
+  return new Set(parts?.map((part, i) => `${members[i]} ${part.trim()}`)).size !== count
+}
 
 /** Some readers take a number in any other form for a fault. */
 const integer = (value: PdfValue | undefined) =>
