@@ -42,7 +42,7 @@ import type { PageFont } from './page-font'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Edit, roomFor } from './page-room'
 import { endedLines } from './paragraph-ends'
-import { type Piece, piecesOf, unreadWord } from './pieces'
+import { inLayers, type Piece, piecesOf, unreadWord } from './pieces'
 import { alignmentOf, reflow } from './reflow'
 import { screenTextOf } from './screen-text'
 import { rowsAround } from './table-cells'
@@ -285,6 +285,8 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           const fit = change.replacesFont ? 1 : fitOf(fontOf(glyphs, piece.owner), piece, supply[i])
           fill(piece, supply[i], { width: widths[i]!, fit, tracking: change.tracking })
+          const scale = piece.missing!.size / sizeOf(piece.owner.like.style)
+          if (!change.replacesFont) piece.glyphs = inLayers(piece.glyphs, piece, scale)
         })
       // The editor could only guess how wide the letters are that other fonts have supplied.
       const breaks = supplied && !change.replacesFont ? undefined : change.breaks

@@ -296,7 +296,11 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
   }
   const looks = new Map<number, TextLook>()
   const clusters = clustersOf(glyphs).map(({ text, glyphs, x, w }): Cluster => {
-    const like = glyphs.find(({ advance }) => advance > 0) ?? glyphs[0]
+    // Of a letter with a shadow, the upper one is what shows.
+    const like =
+      glyphs.findLast(glyph => glyph.text === text && glyph.advance > 0) ??
+      glyphs.find(({ advance }) => advance > 0) ??
+      glyphs[0]
     if (!looks.has(like.k)) looks.set(like.k, lookOf(page, like, line))
     return { text, glyphs, like, x, w, kern: 0, look: looks.get(like.k)!, line }
   })

@@ -222,6 +222,23 @@ function dropStaleKerning(pieces: Piece[], old: OldText): void {
   })
 }
 
+/** What is printed more often has an outline of prints, which new letters do without. */
+const MOST_LAYERS = 4
+
+/** What is printed twice to look bold, or for a shadow, stays so, unless it gets another face. */
+export function inLayers(made: Glyph[], { owner, look }: Piece, scale: number): Glyph[] {
+  const layers = owner.glyphs.filter(({ text }) => text === owner.text)
+  if (layers.length < 2 || layers.length > MOST_LAYERS || !sameFace(look, owner.look)) return made
+  return layers.flatMap(layer =>
+    made.map(glyph => ({
+      ...glyph,
+      k: layer.k,
+      x: glyph.x + (layer.x - owner.x) * scale,
+      y: glyph.y + (layer.y - owner.like.y) * scale
+    }))
+  )
+}
+
 class PieceMaker {
   /** The block's clusters of letters that have one form, by their text and font. */
   private letters?: Map<string, Cluster>
@@ -251,7 +268,9 @@ class PieceMaker {
     const k = owner.like.k
     // Other programs would read such marks apart from their letter. They turn what they are told of a word that
     // runs from right to left.
-    const isScattered = /\p{L}/u.test(owner.text) && owner.glyphs.some(glyph => glyph.k !== k)
+    const isScattered =
+      /\p{L}/u.test(owner.text) &&
+      owner.glyphs.some(glyph => glyph.k !== k && glyph.text !== owner.text)
     const joint = isScattered && !hasRightToLeft(owner.text) ? { text: owner.text, k } : undefined
     const glyphs = owner.glyphs.map(glyph => ({
       ...glyph,
@@ -305,7 +324,7 @@ class PieceMaker {
         color: look.color === owner.look.color ? undefined : look.color
       }
       const w = char === ' ' ? 0 : widthOf(glyph) + this.trackingFor(owner, scale)
-      return { ...piece, glyphs: [glyph], w }
+      return { ...piece, glyphs: inLayers([glyph], piece, scale), w }
     }
     return plain === ' ' || /^\p{Cf}*$/u.test(plain) ? piece : this.missing(piece, word)
   }

@@ -154,7 +154,7 @@ class Reflow {
     this.resets = [change.align, change.width, change.indent, change.replacesFont].some(
       set => set !== undefined
     )
-    this.overlong = overlongLines(old, oldAlign)
+    this.overlong = overlongLines(old, oldAlign, change.room)
     const { left, right, isKnown } = edgesOf(old, oldAlign, change)
     this.grows = !isKnown
     this.left = left
@@ -700,7 +700,7 @@ const LONG_WORD = 0.5
  * The lines that a word reaches out of which is too long for them, such as a web address: most others have ended
  * although their next word would have been no further out.
  */
-function overlongLines(old: OldText, align: number): Set<OldLine> {
+function overlongLines(old: OldText, align: number, room = Number.POSITIVE_INFINITY): Set<OldLine> {
   const reaches = reachesOf(old, align)
   if (align === JUSTIFY) {
     // All others end at one edge.
@@ -710,16 +710,18 @@ function overlongLines(old: OldText, align: number): Set<OldLine> {
   }
   const ends = reaches.map(({ withNext }) => withNext).sort((a, b) => a - b)
   const usual = ends[(ends.length - 1) >> 1]!
-  const isOverlong = ({ line, to }: (typeof reaches)[number]) => {
-    const { clusters, left, right, size } = line
-    const excess = to - usual
+  const isOverlong = ({ clusters, left, right, size }: OldLine, excess: number) => {
     const word = clusters.slice(
       clusters.findLastIndex((one, i) => isSpace(one) && i < clusters.length - 1) + 1
     )
     const width = sum(word.map(({ w }) => w))
     return excess > OVERHANG * size && width > Math.max(excess, LONG_WORD * (right - left - excess))
   }
-  return new Set(reaches.filter(isOverlong).map(({ line }) => line))
+  if (reaches.length > 1)
+    return new Set(reaches.flatMap(({ line, to }) => (isOverlong(line, to - usual) ? line : [])))
+  // Where hardly a line has wrapped, only the page tells how long they may be.
+  const over = old.lines.filter(line => isOverlong(line, line.right - line.left - room))
+  return new Set(over.length < old.lines.length ? over : [])
 }
 
 /** How much lower a first line stands whose type has grown: it would run into what stands above. */
@@ -735,7 +737,7 @@ export function edgesOf(
   oldAlign: number,
   change: BlockChange
 ): { left: number; right: number; isKnown: boolean } {
-  const overlong = overlongLines(old, oldAlign)
+  const overlong = overlongLines(old, oldAlign, change.room)
   const lines = old.lines.filter(line => !overlong.has(line))
   const left = Math.min(...lines.map(line => line.left))
   if (change.width !== undefined) return { left, right: left + change.width, isKnown: true }
@@ -751,11 +753,7 @@ export function edgesOf(
   // Those beside a picture end before it.
   const full = wrapped.filter(line => !isNarrowed(old, line))
   const flush = staysJustified ? median(full.map(line => line.right)) : undefined
-  const right = flush ?? widest
-  // What reaches over the page's edge.
-  const excess = Math.max(0, right - left - (change.room ?? Number.POSITIVE_INFINITY))
-  const before = align === CENTER ? excess / 2 : align === RIGHT || old.rtl ? excess : 0
-  return { left: left + before, right: right - excess + before, isKnown: wrapped.length > 0 }
+  return { left, right: flush ?? widest, isKnown: wrapped.length > 0 }
 }
 
 function wasBreak({ kept, owner }: Piece, next: Piece): boolean {

@@ -83,6 +83,20 @@ test('marks of one kind on two letters are no shadows of each other', () => {
   )
 })
 
+test('equal figures below each other are no shadows, however high their bitmap font claims to be', () => {
+  const font =
+    '<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1000 1000]/FirstChar 49/LastChar 49/Widths[45]/Encoding<</Differences[49/one]>>/CharProcs<</one 5 0 R>>>>'
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R/Resources<</Font<</F ${font}>>>>>>`,
+    stream('BT /F 0.12 Tf 50 100 Td (11) Tj 0 -14 Td (11) Tj ET'),
+    stream('45 0 3 0 42 62 d1 3 0 39 62 re f')
+  ])
+  docs.open('doc', file)
+  assert.deepEqual(OPS.pageText(docs, 'doc', 0).chars.join('').split(/\n+/), ['11', '11'])
+})
+
 test('a line with a shadow that is drawn in other pieces is told of as unreadable', async () => {
   const bytes = await makePdf([{}], async pdf => {
     const font = await pdf.embedFont(StandardFonts.Helvetica)

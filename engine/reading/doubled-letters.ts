@@ -80,6 +80,8 @@ const REPEATED = /([\p{L}\p{N}]|(?<=[\p{L}\p{N}]\s*)[.,'’-])(?=\s*\1)/gu
 const MARK = /\p{M}/u
 /** In heights of a letter: its shadow is so far above or below it, and no further beside it. */
 const [LEAST_SHIFT, MOST_SHIFT] = [0.015, 0.25]
+/** In widths of a letter, or heights of its ink: some files call bitmap letters as high as several lines. */
+const TALLEST = 4
 /** In heights: what stands further behind a word is the next one, and further behind a line another cell. */
 const [WORD_GAP, CELL_GAP] = [0.12, 1]
 
@@ -97,12 +99,16 @@ export function shadowLetters(
   // Characters beyond the first 65,536 take two places in a text.
   if (all.length !== m.FPDFText_CountChars(textPage)) return null
   const objectAt = (i: number) => m.FPDFText_GetTextObject(textPage, i)
-  return mem.with(16, ptr => {
+  return mem.with(32, ptr => {
     const placeOf = (i: number, angle: number) => {
+      m.FPDFText_GetCharBox(textPage, i, ptr, ptr + 8, ptr + 16, ptr + 24)
+      const ink = Math.max(mem.f64(ptr, 1) - mem.f64(ptr), mem.f64(ptr, 3) - mem.f64(ptr, 2))
       m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
       const origin: [number, number] = [mem.f64(ptr), mem.f64(ptr, 1)]
       const cell = readCell(engine, textPage, i, angle, ptr)
-      return { ...cell, base: onLevelLine(angle, [0, 0, 0, 0], origin).base }
+      const most = TALLEST * Math.max(ink, cell.right - cell.left)
+      const height = Math.min(cell.top - cell.bottom, most)
+      return { ...cell, height, base: onLevelLine(angle, [0, 0, 0, 0], origin).base }
     }
     /** The next letter in one direction that is another one. */
     const otherFrom = (at: number, step: 1 | -1) => {
@@ -114,7 +120,7 @@ export function shadowLetters(
       if (all[i] !== all[of] || MARK.test(all[of]) || objectAt(i) === objectAt(of)) return false
       const angle = lineAngle(engine, textPage, of)
       const [letter, shadow] = [placeOf(of, angle), placeOf(i, angle)]
-      const height = letter.top - letter.bottom
+      const { height } = letter
       const shift = Math.abs(shadow.base - letter.base) / height
       // The next letters of a line that climbs go on doing so. Those on other lines tell nothing.
       const isClimbing = () => {
@@ -131,7 +137,7 @@ export function shadowLetters(
         shift > LEAST_SHIFT &&
         shift < MOST_SHIFT &&
         Math.abs(shadow.left - letter.left) < MOST_SHIFT * height &&
-        Math.abs(shadow.top - shadow.bottom - height) < LEAST_SHIFT * height &&
+        Math.abs(shadow.height - height) < LEAST_SHIFT * height &&
         !isClimbing()
       )
     }

@@ -102,6 +102,35 @@ const LINES: [what: string, drawn: Drawn[], clusters: string[]][] = [
     ['a', ' ', 'b']
   ],
   [
+    'what is printed twice is said once, also behind a word that is printed once',
+    [
+      ['a', 0, 5],
+      ['c', 16, 5],
+      ['a', 0.3, 5],
+      ['b', 8, 5],
+      ['c', 16.3, 5]
+    ],
+    ['a', 'b', 'c']
+  ],
+  [
+    'so are narrow letters, whose shadows are as far away',
+    [
+      ['l', 0, 2],
+      ['l', 2, 2],
+      ['l', 0.9, 2],
+      ['l', 2.9, 2]
+    ],
+    ['l', 'l']
+  ],
+  [
+    'Arabic letters that stand above each other are two',
+    [
+      ['م', 2, 5],
+      ['م', 0, 5]
+    ],
+    ['م', 'م']
+  ],
+  [
     'an accent that is set before its letter is part of it',
     [
       ['´', 1, 3],

@@ -32,12 +32,17 @@ const LISTED: [string, string, Partial<PageObject>][] = [
   ['tells the size of an image', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
 ]
 
-test('the shadow of a letter says the same as the letter', async () => {
-  await open(`${text('30.5 39.5 Td (a) Tj')} ${text('30 40 Td (a) Tj')} ${text('60 40 Td (a) Tj')}`)
-  assert.deepEqual(
-    objects().map(object => object.text),
-    ['a', 'a', 'a']
-  )
+test('the shadow of a letter says the same as the letter, unless both are drawn, and edited, as one', async () => {
+  const shadow = text('30.5 39.5 Td (a) Tj')
+  const letter = text('30 40 Td (a) Tj')
+  const next = text('60 40 Td (b) Tj')
+  const textsOf = async (...drawn: string[]) => {
+    await open(drawn.join(' '))
+    return objects().map(object => object.text)
+  }
+  assert.deepEqual(await textsOf(shadow, next, letter), ['a', 'b', 'a'])
+  assert.deepEqual(await textsOf(shadow, letter, next), ['a', '', 'b'])
+  assert.deepEqual(await textsOf(shadow, '30 38 5 1 re f', letter), ['a', undefined, ''])
 })
 
 for (const [name, content, facts] of LISTED)

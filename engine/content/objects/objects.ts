@@ -121,22 +121,24 @@ const SAME_SIZE = 0.02
 
 /** What PDFium takes for a letter that is printed twice says the same as that one. */
 function giveRepeatedTexts(items: PageObject[]): void {
-  const untold = items.filter(
-    ({ type, text, box }) => type === OBJECT.text && !text && box.w > SAME_SIZE && box.h > SAME_SIZE
-  )
-  if (!untold.length) return
+  const texts = items.filter(({ type }) => type === OBJECT.text)
+  const isUntold = ({ text, box }: PageObject) => !text && box.w > SAME_SIZE && box.h > SAME_SIZE
+  if (!texts.some(isUntold)) return
   const keyOf = ({ font, size, angle }: PageObject) => [font, size, angle].join()
   const told = groupBy(
-    items.filter(({ text }) => text),
+    texts.filter(({ text }) => text),
     keyOf
   )
-  for (const item of untold) {
+  for (const [i, item] of texts.entries()) {
+    if (!isUntold(item)) continue
     const { box, size = 0 } = item
     const isTwin = ({ box: other }: PageObject) =>
       Math.abs(other.x - box.x) < SHADOW * size &&
       Math.abs(other.y - box.y) < SHADOW * size &&
       Math.abs(other.w - box.w) < SAME_SIZE &&
       Math.abs(other.h - box.h) < SAME_SIZE
+    // What is drawn right before or after its letters is edited with them.
+    if ([texts[i - 1], texts[i + 1]].some(other => other && isTwin(other))) continue
     item.text = told.get(keyOf(item))?.find(isTwin)?.text ?? ''
   }
 }

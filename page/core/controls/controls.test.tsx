@@ -31,7 +31,9 @@ const TYPED: [typed: string, meant: string][] = [
   ['1,5', '1.5'],
   ['1,6093', '1.6093'],
   ['0,125', '0.125'],
-  ['1.234', '1.234']
+  ['1.234', '1.234'],
+  ['1,234.50 m', '1234.50 m'],
+  ['€ 1.234,50', '€ 1234.50']
 ]
 for (const [typed, meant] of TYPED)
   test(`"${typed}" means ${meant}`, () => assert.equal(plainNumber(typed), meant))

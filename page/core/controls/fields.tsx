@@ -112,8 +112,9 @@ function limitsText(min?: number, max?: number): string {
  */
 export function plainNumber(text: string): string {
   const typed = text.trim()
-  if (/^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(typed)) return typed.replaceAll(',', '')
-  const hasPoints = /^[-+]?[1-9]\d{0,2}((\.\d{3})+,\d*|(\.\d{3}){2,})$/.test(typed)
+  if (/^[^\d.,]*[1-9]\d{0,2}(,\d{3})+(\.\d*)?[^\d.,]*$/.test(typed))
+    return typed.replaceAll(',', '')
+  const hasPoints = /^[^\d.,]*[1-9]\d{0,2}((\.\d{3})+,\d*|(\.\d{3}){2,})[^\d.,]*$/.test(typed)
   return (hasPoints ? typed.replaceAll('.', '') : typed).replace(',', '.')
 }
 

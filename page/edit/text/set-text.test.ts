@@ -938,6 +938,68 @@ test('a paragraph that runs off the page wraps there once it is changed', async 
   for (const line of now) assert.ok(rightOf(line) < 400, line.text)
 })
 
+test('the rows of a printed log stay as long as they are, though they run off the page', async () => {
+  const work =
+    'the hedge along the street was cut, and all that was cut has been taken away for cash'
+  const rows = ['1 May', '2 May', '3 May', '4 May'].map(day => `${day} ${work}`)
+  await draw(text(rows.map(row => `(${row})'`).join(' ')))
+  await replace('2 May', '5 May')
+  const now = (await objects()).map(object => object.text)
+  assert.deepEqual(now, rows.with(1, `5 May ${work}`))
+})
+
+const PRINTED_TWICE: [string, string][] = [
+  ['to look bold', '0 g'],
+  ['for a shadow', '0.8 g'],
+  ['for an underlined shadow', '20 248 50 0.5 re f 0.8 g']
+]
+for (const [name, under] of PRINTED_TWICE)
+  test(`a line that is printed twice ${name} stays so when a word of it changes, and reads once`, async () => {
+    await draw(text('(Hello hello) Tj'))
+    const [{ box }] = await objects()
+    await draw(
+      `${under} BT /F1 10 Tf 20.4 249.6 Td (Hello world) Tj ET 0 g 20 248.4 50 0.5 re f ${text('(Hello world) Tj')}`
+    )
+    await replace('world', 'hello')
+    assert.equal(await read(), 'Hello hello')
+    const layers = (await objects()).filter(({ size }) => size)
+    assert.equal(layers.length, 2)
+    for (const layer of layers) assert.ok(Math.abs(layer.box.w - box.w) < 0.1)
+    assert.equal(layers[1]!.color, '#000000')
+    const { chars } = await doc.engine.call('pageText', doc.id, 0)
+    assert.equal(chars.join(''), 'Hello hello')
+  })
+
+test('a line that is printed twice stays so where its font lacks a letter', async () => {
+  await draw(
+    ['20.4 249.6', '20 250'].map(at => `BT /F1 10 Tf ${at} Td (Hello world) Tj ET`).join(' ')
+  )
+  await replace('world', 'Łódź')
+  const drawn = (await objects()).filter(({ size }) => size)
+  const [shadow, letters] = [drawn.slice(0, 2), drawn.slice(2)]
+  assert.equal(letters.length, 2)
+  for (const [i, { box }] of letters.entries()) {
+    assert.ok(Math.abs(box.w - shadow[i]!.box.w) < 0.1)
+    assert.ok(Math.abs(box.x + 0.4 - shadow[i]!.box.x) < 0.1)
+  }
+  const { chars } = await doc.engine.call('pageText', doc.id, 0)
+  assert.equal(chars.join(''), 'Hello Łódź')
+})
+
+test('new letters have no outline that is made of many prints', async () => {
+  const print = (at: string) => `BT /F1 10 Tf ${at} Td (Hello world) Tj ET`
+  const ring = [0, 1, 2, 3, 4, 5].map(i =>
+    print(`${20 + Math.cos(i) / 2} ${250 + Math.sin(i) / 2}`)
+  )
+  await draw(`1 g ${ring.join(' ')} 0 g ${print('20 250')}`)
+  await replace('world', 'hello')
+  const whole = (await objects()).filter(({ box }) => box.w > 40)
+  assert.deepEqual(
+    whole.map(({ color }) => color),
+    ['#000000']
+  )
+})
+
 test('a paragraph stays justified of which one line ends a little early, as some programs set formulas', async () => {
   const rows = [1, 1, 1.4, 1, 1].map((early, i) => {
     const words = [
