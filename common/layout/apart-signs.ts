@@ -1,6 +1,7 @@
 // Accounts have the currency's sign, and often the minus, at the left edge of a cell, apart from the amount. Here each
 // comes back to the amount at its right, before anybody takes it for a column, or for the end of the figure before it.
 import { CURRENCY } from '../currencies'
+import { groupBy } from '../group-by'
 import { bottomOf, type Rect, rightOf } from '../rects'
 import { withWords } from './jumps'
 import { isOneNumber, phrasesByLine, wordsAcross } from './lines'
@@ -37,6 +38,8 @@ const LEAST_ROWS = 3
 /** A line, and its cells as far as gaps and figures tell them, without the signs that stand apart. */
 interface Row extends Pick<TextLine, 'cells'> {
   words: Word[]
+  /** The values at both sides of each stroke that may lead an amount, if they have as many decimals as those of a range. */
+  ranges: number[][]
 }
 
 interface Sign {
@@ -100,7 +103,10 @@ export function withSignsAtAmounts({ phrases, rules }: PageSource): Phrase[] {
     })
   )
   if (!signs.length) return phrases
-  const rows = lines.map(words => ({ words, cells: cellsOf(words) }))
+  const rows = lines.map((words): Row => {
+    const cells = cellsOf(words)
+    return { words, cells, ranges: rangesIn(words, cells) }
+  })
   let known: boolean | undefined
   const haveEdges = () => (known ??= signs.some(sign => isEdge(sign, rows)))
   const tables: Tables = new Map()
@@ -243,7 +249,7 @@ function isAmongOthers(sign: Sign, lines: Row[]): boolean {
 }
 
 /** By the lines of their headings and of what stands below them. */
-type Tables = Map<string, { names: Row[]; columns: Column[] }>
+type Tables = Map<string, { names: Row[]; columns: Column[]; cells: Map<number, TextCell[]> }>
 
 /**
  * Whether a stroke stands for none in the column before that of the amount: its own row has nothing else there, and other
@@ -264,7 +270,9 @@ function isInOwnColumn(
   let table = tables.get(key)
   if (!table) {
     const names = headsOf([...headsAt(above, lines), ...rows])
-    table = { names, columns: findColumns([...names, ...rows]) }
+    const columns = findColumns([...names, ...rows])
+    const below = rows.flatMap(({ cells }) => cells.filter(cell => !isStroke(cell)))
+    table = { names, columns, cells: groupBy(below, cell => columnAt(columns, cell)) }
     tables.set(key, table)
   }
   const { names, columns } = table
@@ -273,13 +281,11 @@ function isInOwnColumn(
   if (before && isParted({ ...word, x: before.x }, word, rules)) return false
   const isOther = (one: Word) => one !== word && columnAt(columns, one) === column - 1
   const isTaken = lines[at].words.some(isOther)
-  const cellsBefore = rows.flatMap(({ cells }) =>
-    cells.filter(cell => !isStroke(cell) && columnAt(columns, cell) === column - 1)
-  )
+  const cellsBefore = table.cells.get(column - 1) ?? []
   const isBare = before && !cellsBefore.length
   // Currencies at its place stand at the left edge of the amounts' cells.
   const isOfAmounts = ({ words }: Row) =>
-    inLine(figure, words).some(isAmount) && inLine(word, words).some(isCurrency)
+    inLine(word, words).some(isCurrency) && inLine(figure, words).some(isAmount)
   if (rows.some(isOfAmounts)) return false
   // One heading is above the stroke, and the next one begins before the end of the figure.
   const isNamed = (all: Stretch[]) =>
@@ -300,21 +306,20 @@ function isInOwnColumn(
   if (!strokes && isBelow && !isBare) return true
   const isWide = (one: Word, i: number, words: Word[]) =>
     overlap(one, word) > 0 && mayLead(one, words[i + 1]) && isApart(one, words[i + 1])
-  const isOpen = names.length
-    ? isBare
-    : rows.some(({ words }) => words.some(isWide)) && !haveEdges()
+  const isOpen = () =>
+    names.length ? isBare : rows.some(({ words }) => words.some(isWide)) && !haveEdges()
   // Beside "-449", a stroke that stands before all of its column hardly is a minus.
   const isSigned = (one: Word) => /^[-−–]\d[^%]*$/.test(one.text)
   const isOutside = () =>
     !!before &&
     overlap(columns[column], word) <= 0 &&
     rows.some(({ words }) => words.some(isSigned))
-  const isUnlike = isApart(word, amount) && isOutside()
+  const isUnlike = () => isApart(word, amount) && isOutside()
   const isLed = ({ words }: Row) =>
     !inLine(figure, words).some(isAmount) || inLine(word, words).some(isStroke)
   // The headings of two close columns may look like one, as "Amount EUR" is.
-  const isOfNext = rows.every(isLed) && names.some(({ words }) => isNamed(words))
-  if (strokes || isBelow || isOpen || isUnlike || isOfNext) doubtful.add(word)
+  const isOfNext = () => names.some(({ words }) => isNamed(words)) && rows.every(isLed)
+  if (strokes || isBelow || isOpen() || isUnlike() || isOfNext()) doubtful.add(word)
   return false
 }
 
@@ -335,7 +340,7 @@ function strokesOfAll(
   const lacksFirst = ({ words }: Row) =>
     !!before && isAmount(before) && !inLine(before, words).some(isAmount)
   if (beside.length < LEAST_ROWS || !beside.every(row => hasStroke(row) || lacksFirst(row))) return
-  const ranges = rangesIn(beside)
+  const ranges = beside.flatMap(row => row.ranges)
   // The columns of a score have no names.
   const areScores =
     (!isKnown || rows.some(({ words }) => !words.some(isAmount))) &&
@@ -363,18 +368,15 @@ function strokesOfAll(
   return areCells || !endAlike(amounts) ? 'apart' : 'doubtful'
 }
 
-/** The values at both sides of each stroke that may lead an amount, if they have as many decimals as those of a range. */
-const rangesIn = (rows: Row[]) =>
-  rows.flatMap(({ words, cells }) =>
-    words
-      .filter((word, i) => isStroke(word) && mayLead(word, words[i + 1]))
-      .map(({ x }) => {
-        const at = cells.findIndex(cell => cell.x > x)
-        const ends = [cells[at - 1], cells[at]].map(digitsOf)
-        const [a, b] = ends.map(text => text.split('.')[1]?.length)
-        return ends.map(text => (a === b ? Number.parseFloat(text) : Number.NaN))
-      })
-  )
+const rangesIn = (words: Word[], cells: TextCell[]) =>
+  words
+    .filter((word, i) => isStroke(word) && mayLead(word, words[i + 1]))
+    .map(({ x }) => {
+      const at = cells.findIndex(cell => cell.x > x)
+      const ends = [cells[at - 1], cells[at]].map(digitsOf)
+      const [a, b] = ends.map(text => text.split('.')[1]?.length)
+      return ends.map(text => (a === b ? Number.parseFloat(text) : Number.NaN))
+    })
 
 function digitsOf(cell?: TextCell): string {
   if (!cell || DATE.test(cell.text) || /\p{L}/u.test(cell.text)) return ''

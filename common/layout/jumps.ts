@@ -39,8 +39,6 @@ export type Jump =
 const [MOST_ARE, EQUAL] = [0.4, 0.12]
 /** So much wider than the page's spaces is a gap that isn't one, wherever it is. */
 const NO_SPACE = 3.6
-/** In ems: the blank of fixed-pitch type, which may stand below other text. */
-const FIXED = 0.6
 /** In ems: jumps that differ less from the page's spaces stand for some. */
 const SAME = 0.005
 /** In ems: by how much a scan's spaces differ with the letters beside them, whose ink alone shows. */
@@ -150,9 +148,7 @@ const roomBetween = (last: Word, { text }: Word) =>
   /[.,:;]$/.test(last.text) ? BEARINGS : isFigure(last) && UNIT.test(text) ? BEARINGS / 2 : 0
 
 function isJump(last: Word, word: Word, jump: NonNullable<Jump>): boolean {
-  const { least, starts, ends, borders, blank } = jump
-  const narrowest = word.look.generic === 'mono' ? FIXED : 0
-  const typed = Math.max(jump.typed ?? Number.POSITIVE_INFINITY, narrowest)
+  const { least, typed = Number.POSITIVE_INFINITY, starts, ends, borders, blank } = jump
   if (jump.firsts?.has(word)) return true
   if (word.isStretched || jump.others?.has(word)) return false
   const gap = gapBetween(last, word)

@@ -56,8 +56,8 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
   /** The marks that were drawn apart from a letter, each with the cluster that was drawn before it. */
   const marks: { mark: GlyphCluster<G>; before?: GlyphCluster<G> }[] = []
   let last: GlyphCluster<G> | undefined
-  /** Where the rightmost of them begins. */
-  let farthest = Number.NEGATIVE_INFINITY
+  /** Where the rightmost glyph ends. */
+  let end = Number.NEGATIVE_INFINITY
   for (const glyph of glyphs) {
     const { x, w, span } = glyph
     const known = span && spans.get(span)
@@ -68,14 +68,15 @@ export function gatherClusters<G extends LineGlyph>(glyphs: G[]): GlyphCluster<G
     const text = span?.text ?? letterFirst(glyph.text)
     const narrower = last ? Math.min(w, last.w) : 0
     const isBehind = !last || x > last.x + last.w - narrower / 2
-    // Arabic letters of one kind may stand above each other.
-    const reach = isJoining({ text }) ? w / 4 : w / 2
     const isTwin = (other: GlyphCluster<G>) =>
-      other.text === text && Math.abs(other.x - x) < reach && !other.glyphs[0].span
+      other.text === text &&
+      // Arabic letters of one kind may stand above each other.
+      Math.abs(other.x - x) < (isJoining(other) ? w / 4 : w / 2) &&
+      !other.glyphs[0].span
     // Text that is printed twice to look bold reads once.
-    const isFarthest = x > farthest + reach
-    const twin = isFarthest || !w || span || !text ? undefined : clusters.findLast(isTwin)
-    farthest = Math.max(farthest, x)
+    const isBehindAll = x > end - w / 2
+    const twin = isBehindAll || !w || span || !text ? undefined : clusters.findLast(isTwin)
+    end = Math.max(end, x + w)
     const overlaps = !isBehind && narrower > 0 && x + w > last!.x + narrower / 2
     const accent = overlaps && accentOf(last!.text)
     if (twin) twin.glyphs.push(glyph)

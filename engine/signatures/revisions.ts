@@ -165,9 +165,10 @@ export class Revisions {
     const again = changed.filter(num => generationOf(start, num) !== generationOf(now, num))
     if (!again.length) return true
     const named = this.whole.namedBeside(changed)
+    if (again.some(num => named.has(num))) return false
     const rest = new EditedFile(this.engine, this.whole.bytes)
     for (const num of again) rest.set(num, 'null')
-    return !again.some(num => named.has(num)) && keepsSigned(rest)
+    return keepsSigned(rest)
   }
 
   private startOf(length: number): SavedFile {

@@ -184,17 +184,21 @@ class AddedObjects {
   get isSignedAmbiguous(): boolean {
     const { signed, named, earlier } = this
     const info = signed.trailer.get('Info')
-    const namedLater = new Set<number>()
-    // A cross-reference stream is a trailer, too.
-    for (const { value } of earlier.values())
-      if (!(value instanceof Map && value.get('Type') === '/XRef'))
-        eachRef(value, ref => namedLater.add(ref.num))
+    const isNamedLater = (num: number) => {
+      let isNamed = false
+      // A cross-reference stream is a trailer, too.
+      for (const { value } of earlier.values())
+        if (!(value instanceof Map && value.get('Type') === '/XRef'))
+          eachRef(value, ref => (isNamed ||= ref.num === num))
+      return isNamed
+    }
     // LaTeX states a title or a maker twice. No page shows that, unless something else leads there, too.
     const isHarmless = (num: number) =>
       info instanceof Ref &&
       info.num === num &&
       !named.get(num)!.size &&
-      ![...named.values(), namedLater].some(names => names.has(num))
+      ![...named.values()].some(names => names.has(num)) &&
+      !isNamedLater(num)
     return (
       this.isUnclear ||
       readWords(signed.trailerWords).isAmbiguous ||
