@@ -80,8 +80,10 @@ function isBehind(words: Word[]): boolean {
     const before = words[at - 1]
     return !!before && isAmount(before) && isRightBehind(words[at], before)
   }
-  const ends = [...words.keys()].filter(i => isCurrency(words[i]) && !(i && isStroke(words[i - 1])))
-  return ends.length > 0 && ends.every(at => isEnd(at) && !MINUS.test(words[at].text))
+  const currencies = [...words.keys()].filter(i => isCurrency(words[i]))
+  if (currencies.some(at => MINUS.test(words[at].text))) return false
+  const ends = currencies.filter(i => !i || !isStroke(words[i - 1]))
+  return ends.length > 0 && ends.every(isEnd)
 }
 
 /** The phrases of a page, each sign with its amount. */

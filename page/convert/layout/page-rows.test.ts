@@ -626,6 +626,31 @@ Total   1,054 EUR`),
     ]
   ],
   [
+    'also behind a stroke for none, where the next currency stands right behind the figure',
+    [
+      ...ending(
+        [200, 280, 370],
+        [
+          '|Sales|Costs|Result',
+          'Oak|-|50.04|193.64',
+          'Elm|72.29|70.23|61.00',
+          'Ash|70.02|89.60|52.34'
+        ]
+      ),
+      ...[114, 128, 142].flatMap((y, r): Placed[] => [
+        ...(r ? [['€', 150, y] as Placed] : []),
+        ['-€', 204, y],
+        ['€', 283, y]
+      ])
+    ],
+    [
+      '|Sales|Costs|Result',
+      'Oak|-|-€ 50.04|€ 193.64',
+      'Elm|€ 72.29|-€ 70.23|€ 61.00',
+      'Ash|€ 70.02|-€ 89.60|€ 52.34'
+    ]
+  ],
+  [
     'a stroke that blanks lead to from a currency stands for none, however close the next amount is',
     [
       ...ending([200, 330], ['Item|Plan|Paid', 'Ash||41.20', 'Elm||64.30', 'Oak||513.85']),
