@@ -1,6 +1,6 @@
 // Tables without a grid, whose columns show only in how their cells line up.
 import { isMarker } from '../list-markers'
-import { bottomOf, rightOf, unionRects } from '../rects'
+import { bottomOf, type Rect, rightOf, unionRects } from '../rects'
 import { hasSentence, isMidSentence } from '../text-lines'
 import { hasAxis } from './charts'
 import type { Contents } from './contents'
@@ -53,16 +53,29 @@ const [NEAR, FAR]: [Reach, Reach] = [
 const isWithin = ({ room }: Reach, above: TextLine, line: TextLine) =>
   line.y - bottomOf(above) < room * line.size
 
-/** Lines from top to bottom, of which those that form tables are replaced by them. Entries of `contents` form none. */
+/**
+ * Lines from top to bottom, of which those that form tables are replaced by them. Entries of `contents` form none, and no
+ * table reaches across one of the `others`.
+ */
 export function withAlignedTables(
   source: PageSource,
   lines: TextLine[],
   contents: Contents,
-  jump: Jump
+  jump: Jump,
+  others: Rect[] = []
 ): (TextLine | TableBlock)[] {
   const parts: TextLine[][] = []
+  const middle = ({ y, h }: Rect) => y + h / 2
+  const areParted = (above: TextLine, line: TextLine) =>
+    contents.has(line) !== contents.has(above) ||
+    others.some(
+      other =>
+        other.y > middle(above) &&
+        bottomOf(other) < middle(line) &&
+        overlap(other, unionRects([above, line])) > 0
+    )
   for (const [i, line] of lines.entries())
-    if (i && contents.has(line) === contents.has(lines[i - 1]!)) parts.at(-1)!.push(line)
+    if (i && !areParted(lines[i - 1]!, line)) parts.at(-1)!.push(line)
     else parts.push([line])
   return parts.flatMap(part => (contents.has(part[0]!) ? part : withTables(source, part, jump)))
 }

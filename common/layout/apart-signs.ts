@@ -29,6 +29,8 @@ const SPACE = 0.25
 const [WIDEST_SPACE, WIDEST_BLANK, APART] = [0.4, 0.9, 0.65]
 /** In ems: the lines of a heading are closer, and so are the figures of a column to the left edge of the next one. */
 const [WRAPPED, EDGE] = [1.4, 1]
+/** In ems: a heading and the cells below it begin no further apart. */
+const INDENT = 0.5
 /** In ems: farther behind the figures of a column, the next one hardly begins. */
 const FAR = 1.55
 
@@ -301,7 +303,7 @@ function isInOwnColumn(
   const strokes = strokesOfAll(sign, rows, end, !!isBare, isKnown)
   // A heading that begins there has the strokes in its cells.
   const isAtName = names.some(({ cells }) =>
-    cells.some(({ x }) => Math.abs(x - word.x) < SPACE * word.look.size)
+    cells.some(({ x }) => Math.abs(x - word.x) < INDENT * word.look.size)
   )
   if (strokes === 'apart' && !isAtName) return true
   const isBelow = before && !isTaken && word.x < end

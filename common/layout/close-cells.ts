@@ -60,7 +60,7 @@ export function closeCells(phrases: Phrase[], space: number, least: number): Clo
       const gaps = gapsIn(words)
       for (const [i, gap] of gaps.entries()) {
         if (widthOf(gap) < least * size || isOneNumber(...gap) || isInPrice(gaps, i)) continue
-        if (isInRange(gap, size)) continue
+        if (isBesideStroke(gaps, i, table, size)) continue
         if (isCrossed(gap, table)) others.add(gap[1])
         else if (isBorder(gap, gaps, table, size)) firsts.add(gap[1])
       }
@@ -80,9 +80,21 @@ function isInPrice(gaps: Gap[], i: number): boolean {
   )
 }
 
-/** Whether the gap is a written space beside the stroke of "2004 - 2016". */
-const isInRange = (gap: Gap, size: number) =>
-  gap[1].typed && widthOf(gap) < WRITTEN * size && gap.some(({ text }) => /^[-−–]$/.test(text))
+const isStroke = ({ text }: Word) => /^[-−–]$/.test(text)
+
+/**
+ * Whether the gap is a written space beside the stroke of "2004 - 2016", or behind a minus. A stroke for none ends where
+ * other cells of its column do.
+ */
+function isBesideStroke(gaps: Gap[], i: number, table: Line[], size: number): boolean {
+  const isWritten = (gap?: Gap) => !!gap?.[1].typed && widthOf(gap) < WRITTEN * size
+  const [last, next] = gaps[i]
+  const endsThere = (word: Word) =>
+    !isStroke(word) && Math.abs(rightOf(word) - rightOf(last)) < ALIGNED * size
+  const isNone = () => table.some(({ words }) => words.some(endsThere))
+  const isOfLast = () => isWritten(gaps[i - 1]) || !isNone()
+  return isWritten(gaps[i]) && (isStroke(last) ? isOfLast() : isStroke(next))
+}
 
 /** The lines from each first row with a clear gap to the last one, which no running text parts. */
 function tablesAmong(lines: Line[], clear: number): Line[][] {

@@ -110,9 +110,11 @@ export function narrowestJump(phrases: Phrase[]): Jump {
   for (const { words } of phrases)
     for (const [i, word] of words.entries()) {
       const last = words[i - 1]
+      // Behind a figure and no written space stands the next cell, though most rows may have a 1 or "19%".
+      const end = last && !word.typed && isFigure(last) && !isFigure(word) ? i + 1 : i
       const isBare = last && word.spaced && !word.look.invisible && !isUnit(word)
       if (isBare && gapBetween(last, word) > TOUCH + (word.typed ? typed : 0))
-        bare.set(`${textOfWords(words.slice(0, i))} ${Math.round(word.x)}`, word.x)
+        bare.set(`${textOfWords(words.slice(0, end))} ${Math.round(word.x)}`, word.x)
     }
   const figures = phrases.filter(({ words }) => words.every(isFigure))
   return {

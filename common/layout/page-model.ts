@@ -62,7 +62,10 @@ export function regionLines(
   const named = new Map(withMarginNames(lines).map((line, i) => [lines[i], line]))
   const asNamed = (line: TextLine) => named.get(line) ?? line
   const entries = contentsAmong(lines)
-  const items = withAlignedTables(source, lines, entries, jump).map(item =>
+  const tables = blocks.flatMap(block =>
+    'kind' in block && block.kind === 'table' ? block.bb : []
+  )
+  const items = withAlignedTables(source, lines, entries, jump, tables).map(item =>
     'cells' in item ? asNamed(item) : item
   )
   const contents: Contents = new Map(Array.from(entries, ([line, pages]) => [asNamed(line), pages]))

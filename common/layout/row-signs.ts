@@ -13,7 +13,7 @@ export const [HINT, SIGN, PROOF] = [1, 2.5, 5] as const
 
 /** A figure with its unit, a date, or the stroke that stands for none. "1st" and "2. Hj." are names. */
 export const FIGURE =
-  /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|\([^\p{L}]*\d \p{L}{1,3}\.?\)|[-–—])$/u
+  /^(?!\d+(?:st|nd|rd|th|\. \p{L}.*)$)(?:[^\p{L}]*(?:\p{L}{1,3}\.? )?[^\p{L}]*\d[^\p{L}]*(?:(?<!-)\p{L}{1,3}\.?)?|\([^\p{L}]*\d \p{L}{1,3}\.?\)|(?:\p{Sc} ?)?[-–—])$/u
 /** Of the cells of a column of figures, so many are some. */
 const MOST = 0.6
 /** Of the lines of a column, so many begin with a capital where each cell does. */

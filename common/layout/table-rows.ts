@@ -220,13 +220,20 @@ function rowCosts(table: Table): number[][][] {
   const levels = isOpen.includes(true) ? LEVELS : LEVELS.slice(0, -1)
   // The columns' names have no figures, and may be level otherwise.
   const hasHead = !pieces[0]!.some(({ isFigure }) => isFigure)
+  const stepOf = ({ base, above }: Piece) => base - (above?.base ?? base)
+  // "2025" may end a name, but a figure that is nearer to the next line of its column is the first row's.
+  const inRows = pieces.flat().flatMap(piece => {
+    const { above } = piece
+    return above?.isFigure && stepOf(piece) < stepOf(above) - ALIKE * size ? above.line : []
+  })
+  const firstRow = hasHead ? Math.min(...inRows) : 0
   const costs = levels.map(() => pieces.map((): number[] => []))
   for (const from of pieces.keys()) {
     const row: Row = { from, cells: new Map(), cost: 0, hasFigure: false, isNamed: false }
-    const isHead = !from && hasHead
     for (let to = from; to < pieces.length && row.cost < MOST; to++) {
       if (to > from && isBelowRule[to]) break
       addLine(row, to, table)
+      const isHead = !from && to < firstRow
       const shape = isHead ? 0 : shapeCost(row, to, table, isOpen)
       const cells = [...row.cells.values()]
       const ends = {

@@ -84,7 +84,94 @@ const QUARTERS = [
   'West|2,204|2,318|2,120|6,642'
 ]
 
+const MARKS = [
+  'Name|Sport|Average',
+  'Berg|1|3.00',
+  'Rossi|n/a|4.25',
+  'Klein|2|3.50',
+  'Dam|ill|4.00',
+  'Young|1|2.75'
+]
+
+const UNITS = ['Berg|kg||19.75', 'Rossi||12.50|28.10', 'Dam|m||13.50', 'Klein||17.00|12.25']
+
 const PAGES: [about: string, placed: Placed[], rows: string[]][] = [
+  [
+    'texts at the left of a column and its figures at the right have one name',
+    [
+      ...lined(
+        [72, 172, 252],
+        MARKS.map(row => row.replace(/\|[\d.]+/g, '|'))
+      ),
+      ...MARKS.flatMap((row, r) =>
+        row
+          .split('|')
+          .flatMap((text, c): Placed[] =>
+            /\d/.test(text) ? [[text, [0, 250, 330][c]!, 100 + 12 * r, { right: true }]] : []
+          )
+      )
+    ],
+    MARKS
+  ],
+  [
+    'texts and figures have columns of their own below names that are close to each other',
+    [
+      ...lined([72, 130, 165, 204], ['Name|Unit|Amount|Total']),
+      ...lined([72, 130, 170, 215], ['', ...UNITS])
+    ],
+    ['Name|Unit|Amount Total', ...UNITS]
+  ],
+  [
+    'counts that are nearly all 1 stay apart from the names close behind them',
+    [
+      ...lined([60, 120, 240], ['Qty|Article|Price']),
+      ...[
+        '1|Desk lamp|12.50',
+        '1|Office chair|88.10',
+        '2|Wall clock|9.75',
+        '1|Waste bin|7.20'
+      ].flatMap((row, r) => {
+        const [count, name, price] = row.split('|')
+        const y = 112 + 12 * r
+        return [
+          [count, 100, y, { right: true }],
+          [name, 102, y],
+          [price, 264, y, { right: true }]
+        ] as Placed[]
+      })
+    ],
+    [
+      'Qty|Article|Price',
+      '1|Desk lamp|12.50',
+      '1|Office chair|88.10',
+      '2|Wall clock|9.75',
+      '1|Waste bin|7.20'
+    ]
+  ],
+  [
+    'names that begin where the figures of the column before them end stand over their own',
+    [
+      ...lined([72, 150, 219.95, 289.95], ['Region|Q1|Q2|Q3']),
+      ...ending([220, 290, 360], ['|', 'North|7208|4488|9327', 'South|4217|5236|4910'])
+    ],
+    ['Region|Q1|Q2|Q3', 'North|7208|4488|9327', 'South|4217|5236|4910']
+  ],
+  [
+    'the first line of a number that wraps is no part of the heading above it',
+    [
+      ...lined([72, 150, 230], ['Name|City|Phone']),
+      ...['Berg|Leeds|693296', 'Rossi|York|785972', 'Klein|Bath|899226'].flatMap((row, r) =>
+        lined([72, 150, 230], [row]).map(([text, x]): Placed => [text, x, 124 + 24 * r])
+      ),
+      ...['01130', '01131', '01132'].map((text, r): Placed => [text, 230, 112.8 + 24 * r])
+    ],
+    [
+      'Name|City|Phone',
+      'Berg|Leeds|01130 693296',
+      'Rossi|York|01131 785972',
+      'Klein|Bath|01132 899226'
+    ]
+  ],
   [
     'accounts and amounts are no pages of contents',
     lined([40, 101, 154, 204, 278, 328], LEDGER),
@@ -452,6 +539,55 @@ Total   1,054 EUR`),
     ]
   ],
   [
+    'names of two lines may end with a figure, and be level otherwise than the rows',
+    [
+      ['Name', 72, 106],
+      ...lined([150, 210, 270], ['Mon|Tue|Wed', '12|13|14']),
+      ...lined(
+        [72, 150, 210, 270],
+        ['', '', 'Oak|72|44|18', 'Elm and|52|49|31', 'ash', 'Yew|61|38|25']
+      ).map(([text, x, y]): Placed => [text, x, y + 6])
+    ],
+    ['Name|Mon 12|Tue 13|Wed 14', 'Oak|72|44|18', 'Elm and ash|52|49|31', 'Yew|61|38|25']
+  ],
+  [
+    'the names of totals may begin where that of a column does, beside its figures',
+    [
+      ...lined([72, 200, 270], ['Item|Price|Amount', '', '', '', '|Net', '|VAT', '|Total']),
+      ...ending([268, 338], ['|', 'Oak|149.50|448.50', 'Elm|89.00|89.00', 'Ash|14.25|71.00'], 0),
+      ...[608.5, 121.7, 730.2].map(
+        (sum, r): Placed => [sum.toFixed(2), 338, 148 + 12 * r, { right: true }]
+      )
+    ],
+    [
+      'Item|Price|Amount',
+      'Oak|149.50|448.50',
+      'Elm|89.00|89.00',
+      'Ash|14.25|71.00',
+      '|Net|608.50',
+      '|VAT|121.70',
+      '|Total|730.20'
+    ]
+  ],
+  [
+    'names of columns stay above their figures where others with a name of their own come first',
+    [
+      ...lined([72, 150, 230], ['Loan', '', 'Year|Interest|Rest']),
+      ...ending([215, 300], ['|9,500.00', '', '', '|500.00|6,827.91', '|341.40|3,497.22']),
+      ...[1, 2].map((year, r): Placed => [`${year}`, 135, 142 + 14 * r, { right: true }])
+    ],
+    ['Loan|9,500.00', 'Year|Interest|Rest', '1|500.00|6,827.91', '2|341.40|3,497.22']
+  ],
+  [
+    'strokes below the beginning of a heading may be the minus of all amounts, also beside a column of those for none',
+    [
+      ...lined([72, 160, 240], ['Item|Income|Expenses']),
+      ...ending([220, 330], ['|', 'Fuel|-|15,503', 'Paint|-|96', 'Glue|-|71,741']),
+      ...[114, 128, 142].map((y): Placed => ['-', 244, y])
+    ],
+    ['Item|Income|Expenses', 'Fuel|-|-   15,503', 'Paint|-|-   96', 'Glue|-|-   71,741']
+  ],
+  [
     'losses behind smaller counts are no ranges',
     [
       ...ending([200, 330], ['Item|Count|Loss', 'Oak|3|1,500.50', 'Elm|5|20.00', 'Ash|7|312.40']),
@@ -585,6 +721,31 @@ Total   1,054 EUR`),
       'Elm|17 - 20|84',
       'Ash|29 - 31|177'
     ]
+  ],
+  [
+    'a stroke for none may have one blank beside it in fixed-pitch type',
+    [
+      'Name        Gross Bonus      Net',
+      'Oak      6,978.22     - 4,345.85',
+      'Elm      4,381.77     - 1,602.47',
+      'Ash      2,487.27 73.59 1,861.92'
+    ].map((text, r): Placed => [text, 72, 100 + 12 * r, { font: 'Courier' }]),
+    [
+      'Name|Gross|Bonus|Net',
+      'Oak|6,978.22|-|4,345.85',
+      'Elm|4,381.77|-|1,602.47',
+      'Ash|2,487.27|73.59|1,861.92'
+    ]
+  ],
+  [
+    'but a minus may, too, where no other cell ends at its place',
+    [
+      'Item          Note    Amount',
+      'Cable                - 66.90',
+      'Service              - 54.09',
+      'Wood glue            - 80.35'
+    ].map((text, r): Placed => [text, 72, 100 + 12 * r, { font: 'Courier' }]),
+    ['Item|Note|Amount', 'Cable||- 66.90', 'Service||- 54.09', 'Wood glue||- 80.35']
   ],
   [
     'where currencies stand at the left edge of a cell, so does the minus, also above a stroke for none',
@@ -1697,3 +1858,53 @@ for (const [what, rows] of PARTED)
       rows
     )
   })
+
+test('a table below another may have cells that reach across its columns', async () => {
+  const above = ['Item|Plan|Paid|Rest', 'Oak|12.50|10.00|2.50', 'Elm|9.80|9.00|0.80']
+  const below = ['Sum|22.30|19.00', 'Result|3.30']
+  const placed = [
+    ...lined([72, 200, 270, 340], above),
+    ...lined([72, 200, 270], ['', '', '', '', ...below])
+  ]
+  const [source] = await sourcesOf([placed], page => {
+    for (const y of [91, 103, 115, 127]) drawRule(page, 70, y, 400, y)
+    for (const x of [70, 198, 268, 338, 400]) drawRule(page, x, 91, x, 127)
+    for (const y of [139, 151, 163]) drawRule(page, 70, y, 338, y)
+    for (const x of [70, 198, 338]) drawRule(page, x, 139, x, 163)
+    drawRule(page, 268, 139, 268, 151)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    [...above, ...below]
+  )
+})
+
+test('totals below a table stand in its columns, also where one is none', async () => {
+  const above = ['Item|Hours|Rate|Sum', 'Oak|2|6.00|12.00', 'Elm|3|9.00|27.00']
+  const below = ['||Net|$ 39.00', '||Tax|$ -', '||Total|$ 39.00']
+  const [source] = await sourcesOf([lined([72, 200, 270, 340], [...above, ...below])], page => {
+    for (const y of [91, 103, 115, 127]) drawRule(page, 70, y, 400, y)
+    for (const x of [70, 198, 268, 338, 400]) drawRule(page, x, 91, x, 127)
+  })
+  assert.deepEqual(
+    pageRows(source!).map(row => row.join('|')),
+    [...above, ...below]
+  )
+})
+
+test('no table reaches across another one', async () => {
+  const address = ['Ms Evans|||Amount due', 'Hill View|||131.47']
+  const meter = ['Meter|Last|Now|Units', 'K04E|21,804|22,190|386']
+  const costs = ['Energy|386 kWh||94.57', 'Standing|61 days||30.65', 'VAT|||6.26']
+  const [source] = await sourcesOf(
+    [lined([72, 200, 270, 340], [...address, '', ...meter, '', ...costs])],
+    page => {
+      for (const y of [127, 139, 151]) drawRule(page, 70, y, 400, y)
+      for (const x of [70, 198, 268, 338, 400]) drawRule(page, x, 127, x, 151)
+    }
+  )
+  assert.deepEqual(
+    pageRows(source!).map(row => row.filter(Boolean).join('|')),
+    [...address, ...meter, ...costs].map(row => row.replace(/\|+/g, '|'))
+  )
+})

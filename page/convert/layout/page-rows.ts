@@ -130,7 +130,9 @@ function regionRows(
     }
     if ('bb' in item) {
       finish(item)
-      const isFull = item.rows.every(row => row.every(({ phrases }) => phrases.length))
+      const isFull = item.rows.every(row =>
+        row.every(({ phrases, colSpan }) => phrases.length && colSpan === 1)
+      )
       const columns = above && isFull ? inColumnsOf(above, item.rows.map(textsOf)) : undefined
       for (const cells of item.rows) {
         const row: string[] = []
