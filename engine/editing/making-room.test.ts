@@ -204,6 +204,17 @@ test('the rows of a table move as wholes, and a table beside the text stays whol
   assert.deepEqual(moved([box], [...rows, ...next, across]), [...next, across])
 })
 
+test('the rows of a table move as wholes where figures end beside the heading above them', () => {
+  const heads = [60, 350].map(left => line(124, left, 40))
+  const rows = [136, 148, 160].flatMap(y => [line(y, 60, 30), line(y, 330, 14), line(y, 400, 10)])
+  // The last name has two lines.
+  const below = [...rows, line(172, 60, 20)]
+  const heading = paragraph(1, 280, 40)
+  const own = { ...heading, now: { ...heading.now, right: 340 } }
+  const { moves } = makeRoom(own, [...heads, ...below], PAGE, () => true)
+  assert.deepEqual(new Set(moves.keys()), new Set(below))
+})
+
 test('the first amount of a table below a picture is no caption', () => {
   const rows = [202, 218].flatMap(y => [line(y, 60, 90), line(y, 480, 40)])
   const table = { left: 60, top: 192, right: 530, bottom: 224 }
@@ -267,6 +278,13 @@ test('of a rule with a part for each line, the last part grows', () => {
   const room = makeRoom(paragraph(1), [...parts, below, line(136)], PAGE, () => true)
   assert.deepEqual([...room.stretches.keys()], parts.slice(2))
   assert.ok(room.moves.has(below))
+})
+
+test('beside a cell of two rows, the part of a rule that belongs to the second one grows', () => {
+  const parts = [90, 121].map(top => box('path', 50, top, 1, top === 90 ? 31 : 19))
+  const own = { ...paragraph(2), cellEnd: 140 }
+  const room = makeRoom(own, [...parts, line(154)], PAGE, () => true)
+  assert.deepEqual([...room.stretches.keys()], parts.slice(1))
 })
 
 test('a line beside the paragraph that is drawn in parts is never torn', () => {

@@ -69,6 +69,8 @@ const WIDEST_GAP = 2.6
 const FOLLOWS = 6
 /** 29 % of the gaps below paragraphs are narrower, in lines, so what is left of one doesn't look crowded. */
 const LEAST_REST = 0.5
+/** The cells of a row stand on one baseline. */
+const SAME_ROW = 0.05
 /** In points. 139 of 10,415 neighbouring baselines are closer, by rounding, and only 24 up to twice as far apart. */
 const STILL = 0.05
 /** In points: the rules between the columns of a table are thinner than this. */
@@ -236,15 +238,16 @@ function tears(room: Room, paragraph: Paragraph, things: Thing[], neighbours: Th
 }
 
 /** Whether a frame, a background or a rule goes on from beside the paragraph's lines to below them. */
-function isAround(thing: Thing, { old, size, areRows }: Paragraph): boolean {
+function isAround(thing: Thing, { old, size, areRows, cellEnd = 0 }: Paragraph): boolean {
   const { kind, left, right, top, bottom } = thing
   // What is painted behind a single line of several belongs to that line. The rules of a table may have a part for
   // each line, of which the last one grows, and end with its letters.
   const isRule = right - left < MAX_RULE && bottom - top > MAX_RULE
   const slack = (isRule ? -EDGE_SLACK : EDGE_SLACK) * size
   if (kind === 'text' || bottom < old.bottom + slack) return false
-  if (kind === 'path')
-    return top < (isRule || areRows ? old.bottom - size : old.top) + LINE_SLACK * size
+  // Beside a cell of several rows, each may have a part of its own.
+  const end = isRule ? Math.max(old.bottom, cellEnd) : old.bottom
+  if (kind === 'path') return top < (isRule || areRows ? end - size : old.top) + LINE_SLACK * size
   return left < old.right && right > old.left
 }
 
@@ -381,11 +384,17 @@ function matesOf(
     .filter(({ bottom }) => bottom > old.top)
     .filter(({ bottom }) => bottom < next + LINE_SLACK * size)
     .sort((a, b) => a.top - b.top)
-  for (const thing of candidates) {
+  const isMate = (thing: Thing) => {
     const follows = (mate: Thing) =>
       thing.top - mate.bottom < 0.6 * size && thing.left < mate.right && thing.right > mate.left
     const isBeside = thing.bottom < cellEnd || thing.top < old.bottom - LINE_SLACK * size
-    if (isBeside || [...mates].some(follows)) mates.add(thing)
+    return isBeside || [...mates].some(follows)
+  }
+  for (const thing of candidates) {
+    // The names in a table's rows move with the figures there, which may stand beside what is under a heading.
+    const isApart = (other: Thing) =>
+      Math.abs(other.baseline! - thing.baseline!) < SAME_ROW * size && !isMate(other)
+    if (isMate(thing) && !candidates.some(isApart)) mates.add(thing)
   }
   return mates
 }

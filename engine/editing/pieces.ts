@@ -223,7 +223,7 @@ function dropStaleKerning(pieces: Piece[], old: OldText): void {
 }
 
 /** What is printed more often has an outline of prints, which new letters do without. */
-const MOST_LAYERS = 4
+const MOST_LAYERS = 5
 
 /** What is printed twice to look bold, or for a shadow, stays so, unless it gets another face. */
 export function inLayers(made: Glyph[], { owner, look }: Piece, scale: number): Glyph[] {

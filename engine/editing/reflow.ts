@@ -526,7 +526,7 @@ class Reflow {
 
   private spaceOf({ glyphs, look, owner }: Piece): number {
     if (this.space === undefined && glyphs.length)
-      return sum(glyphs.map(widthOf)) + owner.line.tracking
+      return Math.max(...glyphs.map(widthOf)) + owner.line.tracking
     return (this.space ?? DEFAULT_SPACE) * look.size
   }
 

@@ -6,6 +6,13 @@ import { testFolder } from '../../host/testing'
 import { typedFieldsOn, typedFieldsPdf } from '../../tests/typed-fields'
 import { openProgram } from '../../tests/window'
 
+const folder = testFolder()
+const path = join(folder, 'a.pdf')
+writeFileSync(path, await typedFieldsPdf())
+const { page } = await openProgram([path])
+const { until, isOpen, press, FIELDS, typeInto } = typedFieldsOn(page)
+await isOpen()
+
 test('a right click on a misspelt word offers better ones, and puts them in its place', async () => {
   const { page } = await openProgram()
   await page.evaluate(() => {
@@ -25,13 +32,6 @@ test('a right click on a misspelt word offers better ones, and puts them in its 
   await page.evaluate(() => window.velm.spellAdd('recieve'))
   assert.equal(await page.evaluate(() => window.velm.spellWrong('recieve')), false)
 })
-
-const folder = testFolder()
-const path = join(folder, 'a.pdf')
-writeFileSync(path, await typedFieldsPdf())
-const { page } = await openProgram([path])
-const { until, isOpen, press, FIELDS, typeInto } = typedFieldsOn(page)
-await isOpen()
 
 for (const [i, [name, open]] of FIELDS.entries())
   test(`${name} stays open while the menu of a right click does`, async () => {

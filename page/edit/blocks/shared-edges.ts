@@ -112,14 +112,21 @@ function cellAlignments(blocks: ContentBlock[]): Map<ContentBlock, number> {
     const most = Math.max(...sums)
     const areFigures = lines.filter(({ text }) => FIGURE.test(text)).length > lines.length / 2
     const usual = most ? sums.indexOf(most) : areFigures ? ALIGN.right : ALIGN.left
+    const end = Math.max(...lines.map(rightOf))
     for (const cell of cells) {
       const own = votes.get(cell.lines[0]!)!
+      const isAlone = !own.some(Boolean)
+      // Spreadsheets have figures flush right, and their headings flush left.
+      const isApart = isAlone && HEADING.test(cell.text) && rightOf(cell.box) < end - cell.size
       // The head of a column may be centred over it.
-      if (!most || own[usual] || !own.some(Boolean)) found.set(cell, usual)
+      if (!most || own[usual] || isAlone)
+        found.set(cell, isApart && usual === ALIGN.right ? ALIGN.left : usual)
     }
   }
   return found
 }
+
+const HEADING = /^\P{N}*\p{L}\P{N}*$/u
 
 /** Entries that stand below each other, in columns that nothing crosses. */
 function columnsOf(entries: ContentBlock[]): ContentBlock[][] {

@@ -59,11 +59,19 @@ function adjoins(a: Rect, b: Rect, gap = WORD_GAP): boolean {
   return w < gap * Math.min(a.h, b.h) && h > 0.5 * Math.max(a.h, b.h)
 }
 
+/** In heights of the text: its shadow is no further beside it. */
+const MOST_SHIFT = 0.25
+
+const isShadow = (a: PageObject, b: PageObject) =>
+  a.text === b.text && Math.abs(a.box.x - b.box.x) < MOST_SHIFT * a.box.h
+
 /** Whether words of one line lie on each other, as in a row whose cells have no room. Accents lie on their letters. */
 function coverEachOther(texts: PageObject[]): boolean {
   const words = texts.filter(({ text = '' }) => /[\p{L}\d].*[\p{L}\d]/u.test(text))
-  return words.some(({ box }, i) =>
-    words.slice(i + 1).some(other => adjoins(box, other.box, -WORD_GAP))
+  return words.some((one, i) =>
+    words
+      .slice(i + 1)
+      .some(other => adjoins(one.box, other.box, -WORD_GAP) && !isShadow(one, other))
   )
 }
 

@@ -767,6 +767,13 @@ test('words of a row that lie on each other after it was written anew are report
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
 })
 
+test('a word lies on its shadow', async () => {
+  await draw(at(80, 250, 'Summer') + at(80, 200, 'Winter'))
+  const [before, word] = await objects()
+  const shadow = { ...word!, k: 2, box: { ...word!.box, x: word!.box.x + 1 } }
+  assert.equal(overrunOf([before!], [word!, shadow], doc.pages[0]), undefined)
+})
+
 test('signs of another font stay in the gaps of their line, also where the same text stands below', async () => {
   const signed = (y: number) =>
     `BT /F1 10 Tf 20 ${y} Td [(one) -600 (two)] TJ ET BT /F1 9.9 Tf 36 ${y} Td [(,) -2000 (.)] TJ ET `
@@ -970,6 +977,16 @@ for (const [name, under] of PRINTED_TWICE)
     assert.equal(chars.join(''), 'Hello hello')
   })
 
+test('words behind one that is printed twice have usual spaces', async () => {
+  const widths: number[] = []
+  for (const shadow of ['', 'BT /F1 10 Tf 0.8 g 20.4 249.6 Td (Hello) Tj ET 0 g']) {
+    await draw(`${shadow} ${text('(Hello) Tj')} BT /F1 10 Tf 20 100 Td (a b) Tj ET`)
+    await change({ runs: [{ text: 'Hello my old friend' }] })
+    widths.push((await objects())[0]!.box.w)
+  }
+  assert.ok(Math.abs(widths[0]! - widths[1]!) < 0.1)
+})
+
 test('a line that is printed twice stays so where its font lacks a letter', async () => {
   await draw(
     ['20.4 249.6', '20 250'].map(at => `BT /F1 10 Tf ${at} Td (Hello world) Tj ET`).join(' ')
@@ -986,19 +1003,21 @@ test('a line that is printed twice stays so where its font lacks a letter', asyn
   assert.equal(chars.join(''), 'Hello Łódź')
 })
 
-test('new letters have no outline that is made of many prints', async () => {
-  const print = (at: string) => `BT /F1 10 Tf ${at} Td (Hello world) Tj ET`
-  const ring = [0, 1, 2, 3, 4, 5].map(i =>
-    print(`${20 + Math.cos(i) / 2} ${250 + Math.sin(i) / 2}`)
-  )
-  await draw(`1 g ${ring.join(' ')} 0 g ${print('20 250')}`)
-  await replace('world', 'hello')
-  const whole = (await objects()).filter(({ box }) => box.w > 40)
-  assert.deepEqual(
-    whole.map(({ color }) => color),
-    ['#000000']
-  )
-})
+for (const [prints, kept] of [
+  [4, 5],
+  [6, 1]
+])
+  test(`new letters have ${kept! > 1 ? 'an' : 'no'} outline that is made of ${prints} prints`, async () => {
+    const print = (at: string) => `BT /F1 10 Tf ${at} Td (Hello world) Tj ET`
+    const ring = Array.from({ length: prints! }, (_, i) =>
+      print(`${20 + Math.cos(i) / 2} ${250 + Math.sin(i) / 2}`)
+    )
+    await draw(`1 g ${ring.join(' ')} 0 g ${print('20 250')}`)
+    await replace('world', 'hello')
+    const whole = (await objects()).filter(({ box }) => box.w > 40)
+    assert.equal(whole.length, kept)
+    assert.equal(whole.at(-1)!.color, '#000000')
+  })
 
 test('a paragraph stays justified of which one line ends a little early, as some programs set formulas', async () => {
   const rows = [1, 1, 1.4, 1, 1].map((early, i) => {
