@@ -41,7 +41,8 @@ const goTo = (window: string, gets = window) =>
   })
 
 test("the file dialog can't get lost behind its window", SCREEN, async () => {
-  const screen = start('Xvfb', '-displayfd', '3', '-screen', '0', '1000x800x24')
+  // Or it would begin anew, and turn away whoever is coming, each time its only client leaves.
+  const screen = start('Xvfb', '-displayfd', '3', '-noreset', '-screen', '0', '1000x800x24')
   const [number] = await once(screen.stdio[3]!, 'data')
   process.env.DISPLAY = `:${String(number).trim()}`
   process.env.GDK_BACKEND = 'x11'
